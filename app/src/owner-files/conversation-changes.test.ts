@@ -596,11 +596,15 @@ test('invoices that an agent moved in from another folder stay until that folder
   const { computer, folder } = await makePlace({ 'old.pdf': 'old' });
   const downloads = fillFolder(computer.at('Downloads'), { 'june.pdf': 'june' });
   utimesSync(join(downloads, 'june.pdf'), 1000, 1000);
-  const command = 'mv ../Downloads/june.pdf .; echo list > list';
-  const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
-  const end = await beforeStep(folder, origin, asked);
-  await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
-  await end?.();
+  for (const command of [
+    'echo paid >> ../Downloads/june.pdf',
+    'mv ../Downloads/june.pdf .; echo list > list',
+  ]) {
+    const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
+    const end = await beforeStep(folder, origin, asked);
+    await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
+    await end?.();
+  }
   const pointOf = async (place: string) => (await list()).find((point) => point.folder === place)!.id;
   const planned = async () => {
     const plan = await preview(await pointOf(folder));

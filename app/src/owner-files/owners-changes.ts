@@ -79,8 +79,9 @@ export async function movedFromUnsaved(
 ): Promise<(place: string) => Promise<boolean>> {
   /** By version, the path of the kept copy of a file that an agent's program deleted; empty if there is no copy. */
   const copies = new Map<string, string>();
-  /** By version, where agents' programs deleted such a file. */
+  /** By version, where agents' programs deleted such a file, unless they had made it there themselves. */
   const origins = new Map<string, string[]>();
+  const created = new Set<string>();
   /** The versions that agents made, by path, and those of them that agents have moved or deleted since. */
   const made = new Map<string, string>();
   const moved = new Set<string>();
@@ -90,16 +91,15 @@ export async function movedFromUnsaved(
       const place = join(step.folder, rel);
       const version = was && !now && !wasWritten ? versionOf(was) : undefined;
       if (version && made.get(place) === version) moved.add(version);
-      else if (version) {
-        copies.set(version, copies.get(version) || earlier);
-        origins.set(version, [...(origins.get(version) ?? []), place]);
-      }
+      else if (version) copies.set(version, copies.get(version) || earlier);
+      if (version && !created.has(place)) origins.set(version, [...(origins.get(version) ?? []), place]);
+      if (now && !was) created.add(place);
       if (now && (!was || earlier) && !step.beside) made.set(place, versionOf(now));
     }
   }
   /** Whether a file is gone from all these places, and the restore doesn't put it back into one of them. */
   async function isNowhereElse(places: string[] = []): Promise<boolean> {
-    if (!restored || places.some((place) => pathBelow(restored, place))) return false;
+    if (!restored || !places.length || places.some((place) => pathBelow(restored, place))) return false;
     for (const place of places) if (await isThere(place)) return false;
     return true;
   }
@@ -108,10 +108,11 @@ export async function movedFromUnsaved(
     if (!found?.isFile()) return false;
     const version = versionOf(found);
     const copy = copies.get(version);
-    if (copy !== undefined) return !copy || !(await isThere(copy)) || isNowhereElse(origins.get(version));
+    if (copy !== undefined && !(copy && (await isThere(copy)))) return true;
+    if (copy !== undefined || moved.has(version)) return isNowhereElse(origins.get(version));
     // the file may also come from a folder that nobody watched; some disks don't tell when a file was made
     const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
-    return isOlder && !moved.has(version);
+    return isOlder;
   };
 }
 
