@@ -28,6 +28,8 @@ export interface Coverage {
   history: SurveyedFile[];
   /** The files and repositories that don't fit into the copy, the largest first. */
   uncovered: UncoveredFile[];
+  /** Those of the uncovered files for which there is room, but which would take too long to copy at once. */
+  rest: SurveyedFile[];
   /** The disk lets copies share blocks, so that copying is quick and takes no space. */
   shares: boolean;
 }
@@ -54,6 +56,7 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
   const pieces = [...grouped(found.files, pieceFor).values(), ...repositories(found)];
   const room = await roomFor(pieces, found, storing);
   const left = new Set<SurveyedFile>();
+  const rest: SurveyedFile[] = [];
   const uncovered: UncoveredFile[] = [];
   let count = 0;
   for (const piece of pieces.sort((a, b) => a.size - b.size)) {
@@ -68,12 +71,15 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
     const { size, rel = '' } = piece;
     uncovered.push(...(rel ? [{ rel, size }] : piece.files.map((file) => ({ rel: file.rel, size }))));
     for (const file of piece.files) left.add(file);
+    if (piece.files.length === 1 && !rel && count < MOST_FILES) rest.push(...piece.files);
   }
+  let roomLeft = room.inAll;
   const isCovered = (file: SurveyedFile) => !left.has(file);
   return {
     files: found.files.filter(isCovered),
     history: found.history.filter(isCovered),
     uncovered: uncovered.reverse(),
+    rest: rest.filter(({ size }) => (roomLeft -= size) >= 0),
     shares: room.shares,
   };
 }

@@ -19,6 +19,7 @@ import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts'
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { changedAt } from '../foundation/mounts.ts';
+import { makeTurns } from '../foundation/turns.ts';
 import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, PlannedFile, Uncovered } from '../shared/records/restore.ts';
 import { coverage, uncoveredPart } from './coverage.ts';
@@ -49,6 +50,8 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   manifest?: string[];
   /** Files that didn't fit into the restore point or couldn't be read. */
   excluded?: string[];
+  /** Those of the `excluded` files that are copied while a command already runs; see `late-copies.ts`. */
+  rest?: SurveyedFile[];
   /** The folders of all repositories. Older restore points list only repositories with a usual name. */
   repositories?: string[];
   /** The copied files inside repositories. */
@@ -97,6 +100,7 @@ export interface PointRequest {
 }
 
 let home = '';
+const records = makeTurns();
 const summaries = new Map<string, CheckpointSummary>();
 /** By the ids of restore points, whether agents have changed anything in the folder since. Missing if that isn't known. */
 const changed = new Map<string, boolean>();
@@ -160,6 +164,36 @@ export async function writePoint(point: Checkpoint): Promise<Checkpoint> {
   return point;
 }
 
+/** Changes a restore point's record as it is now: files may have been added to it since it was read. */
+export function changePoint(id: string, change: (point: Checkpoint) => Checkpoint): Promise<unknown> {
+  return records.take([id], async () => {
+    const point = await readPoint(id);
+    if (point) await writePoint(change(point));
+  });
+}
+
+/** Adds files that were copied only after the restore point had been taken. */
+export function addFiles(id: string, added: SurveyedFile[]): Promise<unknown> {
+  const rels = new Set(added.map(({ rel }) => rel));
+  const size = added.reduce((sum, file) => sum + file.size, 0);
+  return changePoint(id, ({ manifest = [], excluded = [], rest = [], uncovered: _before, ...point }) => {
+    const lacking = excluded.filter((rel) => !rels.has(rel));
+    const uncovered = uncoveredPart(namesOfFileSets(lacking), point.excluded_complete);
+    return {
+      ...point,
+      covered: true,
+      skipped: '',
+      files: point.files + added.length,
+      bytes: point.bytes + size,
+      written: (point.written ?? 0) + size,
+      ...(uncovered && { uncovered }),
+      manifest: [...manifest, ...rels],
+      excluded: lacking,
+      rest: rest.filter(({ rel }) => !rels.has(rel)),
+    };
+  });
+}
+
 /** Reads a restore point's record. Undefined if there is no point with this id. */
 export async function readPoint(id: string): Promise<Checkpoint | undefined> {
   if (!home || !POINT_ID.test(id)) return undefined;
@@ -182,6 +216,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
   const {
     manifest,
     excluded,
+    rest,
     repositories,
     history,
     links,
@@ -377,29 +412,35 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
     files.filter((file) => !gone.has(file)),
     closed,
   );
-  const attributes = await attributesAt(folder, saved);
+  const { rest } = held;
+  const attributes = await attributesAt(folder, [...saved, ...rest]);
   const folder_attributes = await attributesAt(folder, found.folders);
   const excluded = [...closed, ...held.uncovered.map(({ rel }) => rel)];
   const uncovered = uncoveredPart(namesOfFileSets(excluded), found.complete);
   const repositoryOf = repositoryAmong(found.repositories);
-  if (uncovered && !saved.length) return { skipped: 'too_large' as const, uncovered };
+  const isEmpty = uncovered && !saved.length;
+  if (isEmpty && !rest.length) return { skipped: 'too_large' as const, uncovered };
   return {
-    covered: true,
+    ...(isEmpty
+      ? { skipped: 'too_large' as const }
+      : { covered: true, manifest: saved.map(({ rel }) => rel).filter((rel) => !repositoryOf(rel)) }),
     files: saved.length,
     bytes: saved.reduce((sum, { size }) => sum + size, 0),
     written,
     ...(uncovered && { uncovered }),
-    manifest: saved.map(({ rel }) => rel).filter((rel) => !repositoryOf(rel)),
     excluded,
+    rest,
     excluded_complete: found.complete,
     repositories: found.repositories,
     history: saved.map(({ rel }) => rel).filter(repositoryOf),
     links: found.links.map(({ rel, target, mtimeMs }) => ({ rel, target, mtimeMs })),
     empty_folders: found.emptyFolders,
     folders: found.folders,
-    groups: Object.fromEntries(saved.flatMap(({ rel, gid }) => (gid === ownGroup() ? [] : [[rel, gid]]))),
+    groups: Object.fromEntries(
+      [...saved, ...rest].flatMap(({ rel, gid }) => (gid === ownGroup() ? [] : [[rel, gid]])),
+    ),
     owners: Object.fromEntries(
-      saved.flatMap(({ rel, uid }) => (uid === process.getuid?.() ? [] : [[rel, uid]])),
+      [...saved, ...rest].flatMap(({ rel, uid }) => (uid === process.getuid?.() ? [] : [[rel, uid]])),
     ),
     attributes,
     folder_attributes,

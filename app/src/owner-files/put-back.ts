@@ -14,6 +14,7 @@ import { waysBack, writeInPlace, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
 import { foldersAbove, isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import {
+  changePoint,
   laterCopy,
   noted,
   ownedAs,
@@ -198,9 +199,8 @@ export async function putBack(
   });
   failed.push(...(await settleFolders(target, (rel) => agreed?.get(rel)?.keep === true)));
 
-  await writePoint({ ...point, restored_at: new Date().toISOString() }).catch(
-    tell('a restore was not noted'),
-  );
+  const restored_at = new Date().toISOString();
+  await changePoint(point.id, (saved) => ({ ...saved, restored_at })).catch(tell('a restore was not noted'));
   await noteTouched();
   const repositoryOf = repositoryAmong(point.repositories);
   // records the marks of restored links, folders and permissions, or they would count as the owner's changes later

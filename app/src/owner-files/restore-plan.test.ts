@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   cpSync,
@@ -129,6 +130,24 @@ test('the only copy of a file that an agent moved in is asked about, and folders
     plan.map((file) => (file.yours ? { ...file, keep: true } : file)),
   );
   expect(readFolder(folder)).toEqual({ '2025/list': '25', '2026/list': '26', 'oven.jpg': 'oven' });
+});
+
+test('films that a command would have to wait for are saved while it runs, unless it overwrites them at once', async () => {
+  const films = { first: 'first', second: 'second', third: 'third', fourth: 'fourth' };
+  const { at, folder, agentRuns, newest } = await setUp({ list: 'films', ...films });
+  Object.keys(films).forEach((name, index) => truncateSync(at(name), 150 * 1024 ** 2 + index));
+  const beginnings = () =>
+    String(execFileSync('head', ['-qc6', 'list', ...Object.keys(films)], { cwd: folder }));
+  const saved = beginnings();
+  await agentRuns(() => {
+    fillFolder(folder, { list: 'by Maya', fourth: 'FOURTH', smaller: 'THIRD' });
+    renameSync(at('smaller'), at('third'));
+    for (const name of ['first', 'second']) rmSync(at(name));
+  });
+  const [point] = await list();
+  expect(point).toMatchObject({ files: 4, uncovered: { names: ['fourth'], count: 1 } });
+  expect(await restore(await newest())).toMatchObject({ ok: true, came_back: 4 });
+  expect(beginnings()).toBe(saved.replace('fourth', 'FOURTH'));
 });
 
 test('a film too large to save stays when the agent has moved it; such a database keeps its new journal', async () => {

@@ -32,6 +32,7 @@ import {
   type SurveyedFile,
   type SurveyedLink,
 } from './folder-survey.ts';
+import { endSaving, saveEndangered, saveRest } from './late-copies.ts';
 import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
 import {
   copyDatabase,
@@ -236,6 +237,7 @@ export async function lackedByPoints(): Promise<(place: string) => boolean> {
   const lacking = new Set<string>();
   for (const { folder, running, kept } of watched.values()) {
     for (const { point } of running) {
+      await saveEndangered(point);
       const { excluded = [] } = (await readPoint(point)) ?? {};
       for (const rel of excluded) if (!kept.has(rel)) lacking.add(join(folder, rel));
     }
@@ -312,6 +314,7 @@ async function begin(
   const younger = { ...found, files: [...found.files, ...touched] };
   if (step.point) await keepVersions(it, step.point, younger.files);
   if (step.point) await holdOpenFiles(it, step.point);
+  if (step.point) await saveRest(step.point);
   it.running.add(step);
   if (isNew) await noteUnchanged(step.point);
   noteLook(it);
@@ -391,7 +394,10 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
 async function end(folder: string, step: Step) {
   const it = watched.get(folder);
   if (!it) return;
-  if (await isAway(it)) return void (it.wasKilled = true);
+  if (await isAway(it)) {
+    it.wasKilled = true;
+    return endSaving(step.point);
+  }
   if (!step.hasEnded) await findChanges(it);
   if (await hasLeftRunning(folder, step.before)) {
     step.hasEnded = true;
@@ -402,6 +408,7 @@ async function end(folder: string, step: Step) {
   }
   if (step.hasEnded) await findChanges(it);
   it.running.delete(step);
+  await endSaving(step.point);
   if (it.running.size) return noteLook(it);
   if (it.held.size) {
     await releaseHeld(it);
@@ -461,6 +468,7 @@ function findChanges(it: Watched, { begins = false } = {}): Promise<Found> {
 
 async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   if (await isAway(it)) return { files: [], hasMore: false };
+  for (const { point } of it.running) await saveEndangered(point);
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const seenAt = Date.now();
   const found = await survey(it.folder, { earlier, entersHistory: false });

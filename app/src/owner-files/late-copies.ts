@@ -1,0 +1,154 @@
+/**
+ * Saves the rest of a large folder while an agent's command already runs there: a restore point copies only as much at
+ * once as the command can wait for. The files stay open until they are copied, so those that the command deletes or
+ * replaces are saved too. Only what it overwrites before its turn isn't.
+ */
+import type { FileHandle } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { chmod, lstat, mkdir, open, rename, rm, utimes } from '../foundation/exact-names.ts';
+import { fewAtOnce } from '../shared/few-at-once.ts';
+import { isDatabase } from './databases.ts';
+import { isSameTime, type SurveyedFile } from './folder-survey.ts';
+import { addFiles, laterCopy, readPoint, savedCopy } from './point-store.ts';
+
+/** How many files are kept open at most. The system limits how many a program may open. */
+const MOST_OPEN = 1000;
+const CHUNK = 4 * 1024 ** 2;
+
+interface OpenFile {
+  file: SurveyedFile;
+  handle: FileHandle;
+  /** The file's number on its disk. */
+  inode: number;
+}
+
+interface Saving {
+  id: string;
+  folder: string;
+  /** The files that aren't open yet, the smallest first. */
+  waiting: SurveyedFile[];
+  open: Set<OpenFile>;
+  /** The copies being made. */
+  copying: Map<OpenFile, Promise<void>>;
+  /** The copied files that the restore point doesn't list yet. */
+  copied: SurveyedFile[];
+  /** How many steps still run that need the restore point. */
+  steps: number;
+}
+
+/** By the ids of restore points. */
+const underway = new Map<string, Promise<Saving | undefined>>();
+
+/** Begins to save what a restore point lacks. Call this before a step begins, and `endSaving` after it. */
+export async function saveRest(id: string) {
+  const known = await underway.get(id);
+  if (known) return void known.steps++;
+  const beginning = begin(id);
+  underway.set(id, beginning);
+  const saving = await beginning;
+  if (saving) void copyOneByOne(saving).catch(console.error);
+  else underway.delete(id);
+}
+
+/** Adds to the restore point what was copied so far, and what was deleted or replaced meanwhile. */
+export async function saveEndangered(id: string) {
+  const saving = await underway.get(id);
+  if (!saving) return;
+  for (const file of [...saving.open]) if (await isGone(saving, file)) await copy(saving, file);
+  for (const [file, copied] of saving.copying) if (await isGone(saving, file)) await copied;
+  const copied = saving.copied.splice(0);
+  if (copied.length) await addFiles(id, copied);
+}
+
+export async function endSaving(id: string) {
+  const saving = await underway.get(id);
+  if (!saving || --saving.steps) return;
+  await saveEndangered(id);
+  underway.delete(id);
+  for (const { handle } of saving.open) await handle.close();
+  saving.open.clear();
+}
+
+async function begin(id: string): Promise<Saving | undefined> {
+  const { folder, rest = [] } = (await readPoint(id)) ?? {};
+  if (!folder || !rest.length) return undefined;
+  const waiting = rest.toSorted((a, b) => a.size - b.size);
+  const saving = { id, folder, waiting, open: new Set<OpenFile>(), copying: new Map(), copied: [], steps: 1 };
+  await openMore(saving);
+  return saving;
+}
+
+async function openMore(saving: Saving) {
+  const next = saving.waiting.splice(0, MOST_OPEN - saving.open.size);
+  await fewAtOnce(2, next, async (file) => {
+    const path = join(saving.folder, file.rel);
+    // a database may be in the middle of a change
+    const handle = (await isDatabase(path)) ? undefined : await open(path, 'r').catch(() => undefined);
+    if (handle) saving.open.add({ file, handle, inode: (await handle.stat()).ino });
+  });
+}
+
+async function copyOneByOne(saving: Saving) {
+  for (;;) {
+    if (saving.open.size < MOST_OPEN / 2 && saving.waiting.length) await openMore(saving);
+    const [next] = saving.open;
+    if (!next || !saving.steps) return;
+    await copy(saving, next);
+  }
+}
+
+function copy(saving: Saving, opened: OpenFile): Promise<void> {
+  if (!saving.open.delete(opened)) return Promise.resolve();
+  const copied = copyOpen(saving, opened)
+    .catch((failure: Error) => console.error(`${opened.file.rel} was not saved: ${failure.message}`))
+    .finally(() => saving.copying.delete(opened));
+  saving.copying.set(opened, copied);
+  return copied;
+}
+
+async function copyOpen(saving: Saving, opened: OpenFile) {
+  const { file, handle } = opened;
+  const [place, unfinished] = [savedCopy(saving.id, file.rel), laterCopy(saving.id)];
+  try {
+    for (const each of [place, unfinished]) await mkdir(dirname(each), { recursive: true });
+    const isWhole = await copyContent(opened, unfinished, async () => {
+      // the command has ended and left the file alone
+      return !saving.steps && !(await isGone(saving, opened));
+    });
+    const now = await handle.stat();
+    if (!isWhole || now.size !== file.size || !isSameTime(now, file)) return;
+    await chmod(unfinished, file.mode & 0o7777);
+    await utimes(unfinished, now.atimeMs / 1000, file.mtimeMs / 1000);
+    await rename(unfinished, place);
+    saving.copied.push(file);
+  } finally {
+    await handle.close();
+    await rm(unfinished, { force: true });
+  }
+}
+
+async function copyContent(
+  { file, handle }: OpenFile,
+  copy: string,
+  isNeedless: () => Promise<boolean>,
+): Promise<boolean> {
+  const to = await open(copy, 'wx', 0o600);
+  try {
+    const chunk = Buffer.alloc(Math.min(CHUNK, file.size));
+    for (let at = 0; at < file.size;) {
+      const { bytesRead } = await handle.read(chunk, 0, chunk.length, at);
+      if (!bytesRead || (await isNeedless())) return false;
+      await to.writeFile(chunk.subarray(0, bytesRead));
+      at += bytesRead;
+    }
+    return true;
+  } finally {
+    await to.close();
+  }
+}
+
+/** Whether the file was deleted or moved, or another one has taken its place. */
+async function isGone({ folder }: Saving, { file, inode }: OpenFile): Promise<boolean> {
+  const present = await lstat(join(folder, file.rel)).catch(() => undefined);
+  return present?.ino !== inode;
+}
