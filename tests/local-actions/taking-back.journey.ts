@@ -91,9 +91,9 @@ test('a restore takes back all a run did by files and by a command, and two rest
 });
 
 test('what a command changes where nothing was saved is told to the agent and the owner', async () => {
-  const script = 'unlink film.mp4; cd ../Accounts; unlink old.csv; echo > paid.csv; echo > site/page.html';
+  const script = 'echo > film.mp4; cd ../Accounts; unlink old.csv; echo > paid.csv; echo > site/page.html';
   const { app, folder } = await openWork({ 'tidy.sh': script, 'film.mp4': '' });
-  truncateSync(join(folder, 'film.mp4'), 300 * 1024 ** 2); // too large for a restore point
+  truncateSync(join(folder, 'film.mp4'), 3 * 1024 ** 3); // the command overwrites it before it can be saved
   const accounts = join(app.computer.home, 'Accounts');
   const website = fillFolder(join(dirname(app.computer.home), 'www'), { 'page.html': 'Bread' });
   const site = { link: website };
@@ -114,7 +114,7 @@ test('what a command changes where nothing was saved is told to the agent and th
     files: [
       { path: files[0], status: 'deleted', unknown: true },
       { path: files[1], status: 'changed', unknown: true },
-      { path: files[2], status: 'deleted', unknown: true },
+      { path: files[2], status: 'changed', unknown: true },
       { path: files[3], status: 'changed', unknown: true },
     ],
   });
