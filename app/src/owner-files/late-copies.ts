@@ -65,8 +65,13 @@ export async function endSaving(id: string) {
   if (!saving || --saving.steps) return;
   await saveEndangered(id);
   underway.delete(id);
-  for (const { handle } of saving.open) await handle.close();
-  saving.open.clear();
+  await closeAll(saving);
+}
+
+async function closeAll({ open: files }: Saving) {
+  const left = [...files];
+  files.clear();
+  for (const { handle } of left) await handle.close();
 }
 
 async function begin(id: string): Promise<Saving | undefined> {
@@ -91,8 +96,9 @@ async function openMore(saving: Saving) {
 async function copyOneByOne(saving: Saving) {
   for (;;) {
     if (saving.open.size < MOST_OPEN / 2 && saving.waiting.length) await openMore(saving);
+    if (!saving.steps) return closeAll(saving);
     const [next] = saving.open;
-    if (!next || !saving.steps) return;
+    if (!next) return;
     await copy(saving, next);
   }
 }
