@@ -5,6 +5,7 @@ import { answerWith, card, choose, DIALOG, dropInto, openNotebook, SHEET } from 
 import { carried } from '../support/composer.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { becomeSecondOwner, openScreen, openTab, press } from '../support/screens.ts';
+import { takeClock } from '../support/sidebar.ts';
 
 const UPLOAD = 'POST /api/kb/notebooks/{notebook}/upload';
 
@@ -201,6 +202,34 @@ test('sources get ready while the owner types, and then the polling stops', asyn
   const before = polls();
   await page.waitForTimeout(3500);
   expect(polls()).toBe(before);
+});
+
+test('of a large notebook without counts, the sources are read less and less often until the last is ready', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const { addLongNotebook, ownBrain } = await platform.area('brain');
+  addLongNotebook(201);
+  const source = ownBrain().notebooks.at(-1)!.sources.at(-1)!;
+  source.doneAt = Infinity;
+  const overview = 'GET /api/kb/notebooks/{notebook}/overview';
+  platform.answer(overview, { body: { overview_text: 'Orders of the harbor market' } });
+  await takeClock(app);
+  await openScreen(app, 'brain');
+  await openNotebook(app, 'Long notebook');
+  await app.text('.brain-badges').toContain('Processing');
+
+  const asked = (route: string) => platform.requests(route).length;
+  const readings = () => asked('GET /api/kb/notebooks/{notebook}/documents');
+  const before = readings();
+  for (let turn = 0; turn < 15; turn++) {
+    const polls = asked(overview);
+    await page.clock.fastForward(3000);
+    await expect.poll(() => asked(overview)).toBeGreaterThan(polls);
+  }
+  expect(readings() - before).toBeLessThan(6);
+  source.doneAt = 0;
+  await page.clock.fastForward(60_000);
+  await app.text('.brain-badges').not.toContain('Processing');
 });
 
 test('questions are answered from the chosen sources, and their passages lead there', async () => {

@@ -7,8 +7,10 @@ import { t } from '../words.ts';
 import { isWorkedOn } from './source-facts.ts';
 
 const POLL_MS = 3000;
-/** With more sources than this, polling reads only the counts, and the whole notebook once they change. */
+/** With more sources than this, polling reads only the overview, and the whole notebook once a source may be done. */
 const MOST_READ_WHOLE = 200;
+/** How long a large notebook isn't read at most if its overview doesn't count the sources that are done. */
+const LONGEST_UNREAD_MS = 60_000;
 
 export interface OpenNotebook extends NotebookLink {
   /** Timers and listeners here end when the notebook is closed, not only when the screen is left. */
@@ -28,6 +30,9 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
   let view: LoadedView<NotebookAnswer> | undefined;
   let isShown = false;
   let loading = 0;
+  let loadedAt = 0;
+  /** When the whole notebook was last read, by `read` or by a poll. */
+  let readAt = 0;
   let stopPoll: (() => void) | undefined;
 
   const book: OpenNotebook = {
@@ -66,6 +71,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
       return await routes.readNotebook(notebook.id);
     } finally {
       loading--;
+      loadedAt = readAt = performance.now();
     }
   }
 
@@ -84,15 +90,27 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
   async function poll() {
     if (loading) return;
     const isWanted = begin();
-    const { sources, overview } = book.data;
     try {
-      // for many sources, first reads only the overview; without counts it can't tell when a source is done
-      const tells = overview?.processing_count !== undefined && sources.length > MOST_READ_WHOLE;
-      if (tells && isEqual(await routes.readOverview(notebook.id), overview)) return;
-      const answer = await routes.readNotebook(notebook.id);
+      const answer = await readNews();
       if (isWanted()) view?.repaint(answer);
     } catch {
       // if one poll fails, the next may succeed
+    }
+  }
+
+  async function readNews(): Promise<NotebookAnswer> {
+    const { data } = book;
+    const hasCounts = data.overview?.processing_count !== undefined;
+    // without counts, reads after 3 seconds, 6, 12 and so on: a source that takes long is asked about less often
+    const isDue = performance.now() - readAt >= Math.min(readAt - loadedAt, LONGEST_UNREAD_MS);
+    if (data.sources.length > MOST_READ_WHOLE && (hasCounts || !isDue)) {
+      const overview = await routes.readOverview(notebook.id);
+      if (isEqual(progressOf(overview), progressOf(data.overview))) return { ...data, overview };
+    }
+    try {
+      return await routes.readNotebook(notebook.id);
+    } finally {
+      readAt = performance.now();
     }
   }
 
@@ -100,3 +118,11 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
   const close = ctx.onLeave(() => closing.abort());
   return { book, start, close };
 }
+
+/** What changes in the overview when a source is done. */
+const progressOf = (overview: NotebookAnswer['overview']) => [
+  overview?.ready_count,
+  overview?.processing_count,
+  overview?.failed_count,
+  overview?.isGenerating,
+];
