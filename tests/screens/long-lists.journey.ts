@@ -1,6 +1,7 @@
 // Long lists, which draw their rows only as the owner scrolls to them: what lies beside or below them stays reachable,
 // and rows that move or disappear do no harm.
 import { expect, test } from 'vitest';
+import { gate } from '../support/gate.ts';
 import { sharedApp } from '../support/journey.ts';
 import {
   answerAllCalls,
@@ -101,6 +102,32 @@ test('the Core counts all approvals that wait, and leads to the last one', async
   await app.text('.core-waiting b').toBe('30');
   await page.locator('.core-waiting').click();
   await expect.poll(() => countScrolled(page.locator('.core-pinned li'))).toBe(30);
+});
+
+test('connections that the owner has scrolled past aren’t asked about before those in sight', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  answerAllCalls(app, { longer: 20 });
+  platform.answer('GET /api/agents', {});
+  const grants = 'GET /api/connections/instances/{id}/grants';
+  const { opened, open } = gate();
+  platform.answer(grants, { longer: 20, until: opened });
+  await openScreen(app, 'channels');
+  await openTab(app, 'sharing');
+  const rows = page.locator('[data-connection]');
+  for (let count = 0; count < 60; count = await countScrolled(rows));
+  open();
+  const inSight = page.locator('[data-connection="connection-dana~7"]');
+  await inSight.scrollIntoViewIfNeeded();
+  const omar = inSight.locator('.conn-chip[aria-disabled=false]', { hasText: 'Omar' }).first();
+  await omar.waitFor();
+  expect(platform.requests(grants).length).toBeLessThan(30);
+
+  platform.answer('PATCH /api/connections/instances/{id}/grants', { longer: 20, lost: true, times: 1 });
+  await omar.click();
+  await expect.poll(() => omar.getAttribute('aria-pressed')).toBe('true');
+  await expect.poll(() => omar.getAttribute('aria-disabled')).toBe('false');
+  await app.text('#embed-host').not.toContain('No answer came');
 });
 
 test('when connections turn out to be gone, those below them come all the same', async () => {

@@ -30,20 +30,3 @@ export async function mapFewAtOnce<Item, Result>(
   await fewAtOnce(count, items.entries(), async ([at, item]) => (results[at] = await work(item)));
   return results;
 }
-
-/** Makes a queue that runs at most `count` pieces of work at a time, while the others wait. */
-export function inTurns(count: number) {
-  const waiting: (() => void)[] = [];
-  let free = count;
-  return async <Result>(work: () => Promise<Result>): Promise<Result> => {
-    if (free) free--;
-    else await new Promise<void>((turn) => waiting.push(turn));
-    try {
-      return await work();
-    } finally {
-      const next = waiting.shift();
-      if (next) next();
-      else free++;
-    }
-  };
-}

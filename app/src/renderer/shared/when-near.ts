@@ -7,18 +7,41 @@
 export const nearnessObserver = (notice: IntersectionObserverCallback, near: string) =>
   new IntersectionObserver(notice, { rootMargin: near, scrollMargin: near } as IntersectionObserverInit);
 
-export function whenNear(near: string) {
+/**
+ * `atOnce` limits for how many elements work is done at the same time. An element that is scrolled away before its turn
+ * waits until it is near again, so that it doesn't delay what the owner sees.
+ */
+export function whenNear(near: string, atOnce = Infinity) {
   let waiting = new WeakMap<Element, () => unknown>();
+  /** The elements that are near, until their turn comes. */
+  const due = new Set<Element>();
+  let running = 0;
   const observer = nearnessObserver((changes) => {
-    for (const { target, isIntersecting } of changes) {
-      const work = isIntersecting && waiting.get(target);
-      if (!work) continue;
-      forget(target);
-      work();
-    }
+    for (const { target, isIntersecting } of changes) due[isIntersecting ? 'add' : 'delete'](target);
+    goOn();
   }, near);
 
+  function goOn() {
+    for (const element of due) {
+      if (running >= atOnce) return;
+      const work = waiting.get(element);
+      forget(element);
+      if (work) void run(work);
+    }
+  }
+
+  async function run(work: () => unknown) {
+    running++;
+    try {
+      await work();
+    } finally {
+      running--;
+      goOn();
+    }
+  }
+
   function forget(element: Element) {
+    due.delete(element);
     waiting.delete(element);
     observer.unobserve(element);
   }
@@ -33,6 +56,7 @@ export function whenNear(near: string) {
     /** Forgets all elements. Other elements may be watched afterwards. */
     forgetAll() {
       observer.disconnect();
+      due.clear();
       waiting = new WeakMap();
     },
   };

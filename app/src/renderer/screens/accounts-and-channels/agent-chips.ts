@@ -4,13 +4,15 @@
 import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
-import { whenNear } from '../../shared/when-near.ts';
+import { orIsSo } from '../../shared/unanswered.ts';
 import { fill, h, readFailure, type ScreenContext } from '../host/index.ts';
 import type { Named } from '../kits/account/index.ts';
+import type { SharedLists } from './frame.ts';
 import { t } from './words.ts';
 
 interface Access {
   agents(): Promise<Named[]>;
+  inSight: SharedLists['inSight'];
   read(): Promise<Set<string>>;
   change(agentId: string, isShared: boolean): Promise<unknown>;
   noAgents: string;
@@ -21,9 +23,6 @@ interface Access {
   /** Called when the connection no longer exists. */
   onGone?(): void;
 }
-
-/** Watches which connections are in sight. Created with the first connection's buttons. */
-let rows: ReturnType<typeof whenNear> | undefined;
 
 export function agentChips(ctx: ScreenContext, access: Access) {
   const chips = h('.conn-chips', { role: 'group' });
@@ -74,10 +73,14 @@ export function agentChips(ctx: ScreenContext, access: Access) {
 
   async function toggle(id: string) {
     if (isBusy || !granted || access.isOff?.()) return;
+    const isShared = !granted.has(id);
     isBusy = true;
     paint();
     try {
-      await access.change(id, !granted.has(id));
+      await orIsSo(
+        () => access.change(id, isShared),
+        async () => (await access.read()).has(id) === isShared,
+      );
     } catch (failure) {
       access.sayFailed(failure);
     }
@@ -115,7 +118,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
   }
 
   const node = h('.conn-access', chips, trouble);
-  const load = () => (rows ??= whenNear('300px')).watch(node, read);
+  const load = () => access.inSight.watch(node, read);
   access.agents().then(showUnread, () => {}); // ignore a failure here: `read` shows it to the owner
   load();
   return {

@@ -1,7 +1,7 @@
 // What the tabs of this screen share: sign-ins in the browser, the lists of agents and apps, and a line for failures.
 import { qv2 } from '../../shared/qv2.ts';
-import { inTurns } from '../../../shared/few-at-once.ts';
 import { isWebAddress } from '../../../shared/web-address.ts';
+import { whenNear } from '../../shared/when-near.ts';
 import { asRecord, asText, errorText, listIn, readFailure, type ScreenContext } from '../host/index.ts';
 import { readOwnedApps, status, statusLine, type Named } from '../kits/account/index.ts';
 import { signInWait } from './sign-in-wait.ts';
@@ -43,8 +43,8 @@ export function openSharedLists(ctx: ScreenContext) {
     agents,
     workers: async () => (await agents()).filter(({ isManager }) => !isManager),
     apps: () => once('apps', () => readOwnedApps(ctx)),
-    /** Limits how many rows ask the platform at the same time who has access. */
-    inTurn: inTurns(4),
+    /** Lets only a few rows in sight ask the platform at the same time who has access. */
+    inSight: whenNear('300px', 4),
     forget: () => held.clear(),
   };
 }

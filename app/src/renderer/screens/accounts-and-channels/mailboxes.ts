@@ -137,7 +137,8 @@ export function mailboxesTab(tab: Tab): TabPane {
     row.dataset.mailbox = id;
     const access = agentChips(ctx, {
       agents: sharedLists.agents,
-      read: () => sharedLists.inTurn(() => readMailboxAgents(ctx, id)),
+      inSight: sharedLists.inSight,
+      read: () => readMailboxAgents(ctx, id),
       change: (agent, isShared) => shareMailbox(ctx, id, agent, isShared),
       noAgents: t('secretsCard.noAgents'),
       sayFailed: (failure) => sayFailed(failure, t('mailboxCard.shareFailed')),

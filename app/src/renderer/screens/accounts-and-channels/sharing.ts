@@ -102,7 +102,8 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
     let isActive = true;
     const chips = agentChips(ctx, {
       agents: sharedLists.workers,
-      read: async () => (await sharedLists.inTurn(() => readGrants(ctx, id))).agents,
+      inSight: sharedLists.inSight,
+      read: async () => (await readGrants(ctx, id)).agents,
       change(agentId, isShared) {
         clear();
         return shareWith(ctx, id, agentId, isShared);
