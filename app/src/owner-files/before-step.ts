@@ -88,7 +88,8 @@ async function saveAndWatch(
   return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {
     // if the restore point is from an earlier action and the owner has worked in the folder since, takes another one
     const isOlder = point?.covered && point.at_ms < beganAt;
-    if (isOlder && (hasMore || (await includesOthersWork(folder, files, point.at_ms)))) await save(true);
+    const isWorked = isOlder && (hasMore || (await includesOthersWork(folder, files, point.at_ms)));
+    return isWorked ? save(true) : undefined;
   });
 }
 

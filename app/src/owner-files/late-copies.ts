@@ -5,13 +5,13 @@
  */
 import type { FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { chmod, lstat, mkdir, open, rename, rm, utimes } from '../foundation/exact-names.ts';
+import { chmod, lstat, mkdir, open, readFile, rename, rm, utimes } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { isDatabase } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 import { addFiles, laterCopy, readPoint, savedCopy } from './point-store.ts';
 
-/** How many files are kept open at most. The system limits how many a program may open. */
+/** How many files are kept open at most, unless Linux tells how many the app may open. */
 const MOST_OPEN = 1000;
 const CHUNK = 4 * 1024 ** 2;
 
@@ -38,6 +38,10 @@ interface Saving {
 
 /** By the ids of restore points. */
 const underway = new Map<string, Promise<Saving | undefined>>();
+/** How many files are open in all. */
+let countOpen = 0;
+/** Half of what the app may open; the rest is left for everything else. */
+let mostOpen = 0;
 
 /** Begins to save what a restore point lacks. Call this before a step begins, and `endSaving` after it. */
 export async function saveRest(id: string) {
@@ -71,12 +75,24 @@ export async function endSaving(id: string) {
 async function closeAll({ open: files }: Saving) {
   const left = [...files];
   files.clear();
-  for (const { handle } of left) await handle.close();
+  for (const file of left) await close(file);
+}
+
+/** Adds to the restore point what was copied before the app was killed. */
+export async function addCopied(id: string) {
+  const { rest = [] } = (await readPoint(id)) ?? {};
+  const copied: SurveyedFile[] = [];
+  for (const file of rest) {
+    const copy = await lstat(savedCopy(id, file.rel)).catch(() => undefined);
+    if (copy?.size === file.size && isSameTime(copy, file)) copied.push(file);
+  }
+  if (copied.length) await addFiles(id, copied);
 }
 
 async function begin(id: string): Promise<Saving | undefined> {
   const { folder, rest = [] } = (await readPoint(id)) ?? {};
   if (!folder || !rest.length) return undefined;
+  mostOpen ||= await halfTheLimit();
   const waiting = rest.toSorted((a, b) => a.size - b.size);
   const saving = { id, folder, waiting, open: new Set<OpenFile>(), copying: new Map(), copied: [], steps: 1 };
   await openMore(saving);
@@ -84,18 +100,30 @@ async function begin(id: string): Promise<Saving | undefined> {
 }
 
 async function openMore(saving: Saving) {
-  const next = saving.waiting.splice(0, MOST_OPEN - saving.open.size);
+  const next = saving.waiting.splice(0, Math.max(0, mostOpen - countOpen));
   await fewAtOnce(2, next, async (file) => {
     const path = join(saving.folder, file.rel);
     // a database may be in the middle of a change
     const handle = (await isDatabase(path)) ? undefined : await open(path, 'r').catch(() => undefined);
-    if (handle) saving.open.add({ file, handle, inode: (await handle.stat()).ino });
+    if (!handle) return;
+    countOpen++;
+    saving.open.add({ file, handle, inode: (await handle.stat()).ino });
   });
+}
+
+async function halfTheLimit(): Promise<number> {
+  const limits = String(await readFile('/proc/self/limits').catch(() => ''));
+  return Math.floor(Number(/^Max open files +(\d+)/m.exec(limits)?.[1] ?? 0) / 2) || MOST_OPEN;
+}
+
+async function close({ handle }: OpenFile) {
+  countOpen--;
+  await handle.close();
 }
 
 async function copyOneByOne(saving: Saving) {
   for (;;) {
-    if (saving.open.size < MOST_OPEN / 2 && saving.waiting.length) await openMore(saving);
+    if (countOpen < mostOpen / 2 && saving.waiting.length) await openMore(saving);
     if (!saving.steps) return closeAll(saving);
     const [next] = saving.open;
     if (!next) return;
@@ -123,12 +151,14 @@ async function copyOpen(saving: Saving, opened: OpenFile) {
     });
     const now = await handle.stat();
     if (!isWhole || now.size !== file.size || !isSameTime(now, file)) return;
+    // photo programs write into a file and set its old time again; deleting or moving it changes `ctimeMs` too
+    if (now.ctimeMs !== file.ctimeMs && !(await isGone(saving, opened))) return;
     await chmod(unfinished, file.mode & 0o7777);
     await utimes(unfinished, now.atimeMs / 1000, file.mtimeMs / 1000);
     await rename(unfinished, place);
     saving.copied.push(file);
   } finally {
-    await handle.close();
+    await close(opened);
     await rm(unfinished, { force: true });
   }
 }

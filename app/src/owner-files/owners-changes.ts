@@ -77,26 +77,7 @@ export async function movedFromUnsaved(
   since: number,
   restored?: string,
 ): Promise<(place: string) => Promise<boolean>> {
-  /** By version, the path of the kept copy of a file that an agent's program deleted; empty if there is no copy. */
-  const copies = new Map<string, string>();
-  /** By version, where agents' programs deleted such a file, unless they had made it there themselves. */
-  const origins = new Map<string, string[]>();
-  const created = new Set<string>();
-  /** The versions that agents made, by path, and those of them that agents have moved or deleted since. */
-  const made = new Map<string, string>();
-  const moved = new Set<string>();
-  const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
-  for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {
-    for (const { rel, was, now, earlier = '', wasWritten } of step.files) {
-      const place = join(step.folder, rel);
-      const version = was && !now && !wasWritten ? versionOf(was) : undefined;
-      if (version && made.get(place) === version) moved.add(version);
-      else if (version) copies.set(version, copies.get(version) || earlier);
-      if (version && !created.has(place)) origins.set(version, [...(origins.get(version) ?? []), place]);
-      if (now && !was) created.add(place);
-      if (now && (!was || earlier) && !step.beside) made.set(place, versionOf(now));
-    }
-  }
+  const { copies, origins, moved } = await deletedVersions(since);
   /** Whether a file is gone from all these places, and the restore doesn't put it back into one of them. */
   async function isNowhereElse(places: string[] = []): Promise<boolean> {
     if (!restored || !places.length || places.some((place) => pathBelow(restored, place))) return false;
@@ -115,6 +96,41 @@ export async function movedFromUnsaved(
     return isOlder;
   };
 }
+
+/**
+ * Returns a test: whether agents' programs have moved or deleted this version of a file since the time `since`, and no
+ * copy of it was kept. What is now done to it under its new name can't be undone.
+ */
+export async function unsavedVersions(since: number): Promise<(version: FileState) => boolean> {
+  const { copies } = await deletedVersions(since);
+  return (version) => version !== null && copies.get(versionOf(version)) === '';
+}
+
+/** The versions of files that agents' programs have deleted or moved since the time `since`. */
+async function deletedVersions(since: number) {
+  /** By version, the path of the kept copy of a file that an agent's program deleted; empty if there is no copy. */
+  const copies = new Map<string, string>();
+  /** By version, where agents' programs deleted such a file, unless they had made it there themselves. */
+  const origins = new Map<string, string[]>();
+  const created = new Set<string>();
+  /** The versions that agents made, by path, and those of them that agents have moved or deleted since. */
+  const made = new Map<string, string>();
+  const moved = new Set<string>();
+  for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {
+    for (const { rel, was, now, earlier = '', wasWritten } of step.files) {
+      const place = join(step.folder, rel);
+      const version = was && !now && !wasWritten ? versionOf(was) : undefined;
+      if (version && made.get(place) === version) moved.add(version);
+      else if (version) copies.set(version, copies.get(version) || earlier);
+      if (version && !created.has(place)) origins.set(version, [...(origins.get(version) ?? []), place]);
+      if (now && !was) created.add(place);
+      if (now && (!was || earlier) && !step.beside) made.set(place, versionOf(now));
+    }
+  }
+  return { copies, origins, moved };
+}
+
+const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
 
 /** Returns a test: whether a repository in the folder was made by a program of an agent. */
 export async function repositoriesOfAgents(folder: string, since: number): Promise<(rel: string) => boolean> {

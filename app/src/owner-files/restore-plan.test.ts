@@ -27,9 +27,11 @@ import { LARGEST_BACKUP } from './backups.ts';
 import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
 import { undo } from './conversation-changes.ts';
+import { unsavedVersions } from './owners-changes.ts';
 import { openCopy } from './private-copy.ts';
 import { cutRestores, restoreForOwner } from './owners-restore.ts';
 import { before, list, preview, restore } from './restore-points.ts';
+import { stateNow } from './step-changes.ts';
 import { writeUndoably } from './undoable-write.ts';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -150,6 +152,28 @@ test('films that a command would have to wait for are saved while it runs, unles
   expect(beginnings()).toBe(saved.replace('fourth', 'FOURTH'));
 });
 
+test('films that the owner adds between two commands are saved while the second runs, but none that it has written into', async () => {
+  const { at, agentRuns, newest } = await setUp({ list: 'films' });
+  await agentRuns(() => fillFolder(at(''), { list: 'by Maya' }));
+  const films = ['first', 'second', 'third', 'fourth'];
+  films.forEach((name, index) => {
+    fillFolder(at(''), { [name]: name });
+    truncateSync(at(name), 150 * 1024 ** 2 + index);
+    utimesSync(at(name), 1000, 1000);
+  });
+  await agentRuns(async () => {
+    // as photo programs do it: in the same file, with its old time
+    const film = await open(at('fourth'), 'r+');
+    await film.write('FOURTH');
+    await film.utimes(1000, 1000);
+    await film.close();
+    for (const name of ['first', 'second', 'third']) rmSync(at(name));
+    expect(await preview(await newest())).toMatchObject({ bring_back: 3 });
+  });
+  const lost = { names: ['fourth'], count: 1 };
+  expect(await restore(await newest())).toMatchObject({ ok: true, came_back: 3, lost });
+});
+
 test('a film too large to save stays when the agent has moved it; such a database keeps its new journal', async () => {
   const large = 'f'.repeat(2000);
   const { at, folder, agentRuns, planOf, newest } = await setUp({
@@ -166,6 +190,8 @@ test('a film too large to save stays when the agent has moved it; such a databas
     renameSync(at('list'), at('films'));
     fillFolder(folder, { 'shop-wal': 'orders', 'shop-shm': 'index', 'shop.wal': 'orders' });
   });
+  const isUnsaved = await unsavedVersions(0);
+  expect([await stateNow(at('film')), await stateNow(at('films'))].map(isUnsaved)).toEqual([true, false]);
   const plan = await planOf(await newest());
   expect(plan.map(({ does, rel, yours = '' }) => [does, rel, yours].join(' ').trim())).toEqual([
     'remove film maybe',

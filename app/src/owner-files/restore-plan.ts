@@ -33,6 +33,7 @@ import { isOfCommits } from './repositories.ts';
 import { isOwnedSo } from './other-owners.ts';
 import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
 import { databaseBeside, fileSetOf, namesOfFileSets } from './file-sets.ts';
+import { catchUp } from './step-watch.ts';
 
 /** Sorts "page 2" before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
@@ -55,6 +56,7 @@ export interface RemovalPlan {
 }
 
 export async function restorable(id: string): Promise<Restorable | RestoreRefusal> {
+  await catchUp(); // a running command's restore point may still be getting files
   const point = await readPoint(id);
   if (!point) return { ok: false, reason: 'no_such_point' };
   if (!point.covered || !point.manifest) return { ok: false, reason: 'not_covered', skipped: point.skipped };

@@ -23,7 +23,8 @@ import { isSameFolder, planRestore, restorable, type Restorable } from './restor
 import { openStepChanges } from './step-changes.ts';
 import { pointsOfSteps } from './step-watch.ts';
 
-const REUSED_MS = 15 * 60_000;
+/** For this long, all actions of a run share a restore point. */
+export const REUSED_MS = 15 * 60_000;
 /** The most files in a folder that is saved only because a command names it. More would take too long. */
 const MOST_FILES_ELSEWHERE = 20_000;
 

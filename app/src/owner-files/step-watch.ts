@@ -32,7 +32,7 @@ import {
   type SurveyedFile,
   type SurveyedLink,
 } from './folder-survey.ts';
-import { endSaving, saveEndangered, saveRest } from './late-copies.ts';
+import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
 import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
 import {
   copyDatabase,
@@ -93,6 +93,8 @@ interface Step {
   conversation_id: string;
   /** The id of the restore point taken before this step; empty if there is none. */
   point: string;
+  /** The id of a newer restore point, taken because the owner had worked in the folder since the first. */
+  again?: string;
   beganAt: number;
   /** How much each process had written when the step began. Useless after a crash, when other processes may run. */
   before: WrittenSoFar;
@@ -189,7 +191,7 @@ export async function watchStep(
   folder: string,
   who: Pick<Step, 'owner_id' | 'conversation_id'>,
   point?: { id: string; at_ms: number; isNew?: boolean },
-  saveAgain?: (younger: Found) => Promise<unknown>,
+  saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,
 ): Promise<() => Promise<void>> {
   await stepLooks.clear();
   const before = await writtenSoFar();
@@ -197,7 +199,9 @@ export async function watchStep(
   const step: Step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before, seen };
   step.ran = { from: Infinity, until: Infinity };
   const younger = await turns.take([folder], () => begin(folder, step, point));
-  await saveAgain?.(younger);
+  const again = await saveAgain?.(younger);
+  const it = watched.get(folder);
+  if (again && it) await turns.take([folder], () => useToo(it, step, again.id, younger));
   const visits = setInterval(() => {
     if (!visiting.isTaken([step])) void visiting.take([step, 'all'], () => lookForOthers(folder, step));
   }, VISIT_MS).unref();
@@ -223,7 +227,7 @@ export const isWatched = (place: string) =>
 /** The ids of the restore points that running steps need. */
 export function pointsOfSteps(): Set<string> {
   const all = [...watched.values()].flatMap(({ running, held }) => [
-    ...[...running].map(({ point }) => point),
+    ...[...running].flatMap(pointsOf),
     ...[...held.values()].map(holderOf),
   ]);
   return new Set(all);
@@ -236,13 +240,22 @@ export function pointsOfSteps(): Set<string> {
 export async function lackedByPoints(): Promise<(place: string) => boolean> {
   const lacking = new Set<string>();
   for (const { folder, running, kept } of watched.values()) {
-    for (const { point } of running) {
-      await saveEndangered(point);
-      const { excluded = [] } = (await readPoint(point)) ?? {};
-      for (const rel of excluded) if (!kept.has(rel)) lacking.add(join(folder, rel));
+    for (const step of running) {
+      const [newest = ''] = pointsOf(step);
+      await saveEndangered(newest);
+      const { excluded = [] } = (await readPoint(newest)) ?? {};
+      for (const rel of excluded)
+        if (!(await isThere(kept.get(rel)?.path ?? ''))) lacking.add(join(folder, rel));
     }
   }
   return (place) => lacking.has(place);
+}
+
+/** The ids of the restore points taken for a step, the newest first. */
+const pointsOf = ({ point, again }: Step) => [again, point].flatMap((id) => id || []);
+
+async function endSavingFor(step: Step) {
+  for (const point of pointsOf(step)) await endSaving(point);
 }
 
 /** The watched folders in which steps run and that are this folder, contain it or lie inside it. */
@@ -321,6 +334,16 @@ async function begin(
   return younger;
 }
 
+/** Lets a step use a second restore point, which also has the files that are too large for `keepVersions`. */
+async function useToo(it: Watched, step: Step, again: string, { files }: Found) {
+  step.again = again;
+  await saveRest(again);
+  for (const { rel, now } of files)
+    if (now && !isSameState(it.kept.get(rel)?.state ?? null, now))
+      it.kept.set(rel, { state: now, path: savedCopy(again, rel) });
+  noteLook(it);
+}
+
 /** Returns a test: whether the restore point lacks a file that it had room for, which was thus moved in later. */
 async function lackedBy(point: string): Promise<(rel: string) => boolean> {
   const { manifest, excluded = [] } = (await readPoint(point)) ?? {};
@@ -369,6 +392,7 @@ function dropLook(it: Watched) {
 async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...look }: NotedLook) {
   await processGroups.clear();
   if (await isAway(look)) return;
+  for (const point of running.flatMap(pointsOf)) await addCopied(point);
   const last = {
     repositories: [],
     seenAt: Infinity,
@@ -396,7 +420,7 @@ async function end(folder: string, step: Step) {
   if (!it) return;
   if (await isAway(it)) {
     it.wasKilled = true;
-    return endSaving(step.point);
+    return endSavingFor(step);
   }
   if (!step.hasEnded) await findChanges(it);
   if (await hasLeftRunning(folder, step.before)) {
@@ -408,7 +432,7 @@ async function end(folder: string, step: Step) {
   }
   if (step.hasEnded) await findChanges(it);
   it.running.delete(step);
-  await endSaving(step.point);
+  await endSavingFor(step);
   if (it.running.size) return noteLook(it);
   if (it.held.size) {
     await releaseHeld(it);
@@ -468,7 +492,7 @@ function findChanges(it: Watched, { begins = false } = {}): Promise<Found> {
 
 async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   if (await isAway(it)) return { files: [], hasMore: false };
-  for (const { point } of it.running) await saveEndangered(point);
+  for (const point of [...it.running].flatMap(pointsOf)) await saveEndangered(point);
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const seenAt = Date.now();
   const found = await survey(it.folder, { earlier, entersHistory: false });
@@ -599,12 +623,13 @@ async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileC
 }
 
 async function noteFor(
-  { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, hasEnded }: Step,
+  step: Step,
   it: Watched,
   changes: FileChange[],
   moved: Set<string>,
   more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
 ) {
+  const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, hasEnded } = step;
   const files = [];
   const places = changes.map(({ rel }) => join(it.folder, rel));
   const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
@@ -621,7 +646,10 @@ async function noteFor(
       ...(written && ({ wasWritten: true } as const)),
     });
   }
-  await noteChanged([point, ...files.flatMap(({ earlier }) => (earlier ? holderOf(earlier) : []))]);
+  await noteChanged([
+    ...pointsOf(step),
+    ...files.flatMap(({ earlier }) => (earlier ? holderOf(earlier) : [])),
+  ]);
   // without the time for the restore point and the list of files, which may take longer than the command
   const lasted = Math.min(Date.now(), ran?.until ?? Infinity) - (ran?.from ?? beganAt);
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;

@@ -24,6 +24,8 @@ import type { ActionOrigin } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { isOwnersWork } from './before-step.ts';
+import { unsavedVersions } from './owners-changes.ts';
+import { REUSED_MS } from './restore-points.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 import { isWatched, lackedByPoints, MOMENT_MS } from './step-watch.ts';
 
@@ -109,8 +111,10 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command: s
     const found = (await Promise.all(all).finally(drop)).flat();
     const appData = appDataFolder();
     const isLacked = await lackedByPoints();
-    const isUnsaved = ([place]: [string, FileState]) =>
-      (!isWatched(place) || isLacked(place)) && !(appData && pathBelow(appData, place));
+    const isUnsavedVersion = await unsavedVersions(beganAt - REUSED_MS);
+    const isUnsaved = ([place, was]: [string, FileState]) =>
+      (!isWatched(place) || isLacked(place) || isUnsavedVersion(was)) &&
+      !(appData && pathBelow(appData, place));
     const files = new Map<string, Pick<FileChange, 'was' | 'now'>>();
     for (const [place, was] of found.filter(isUnsaved).slice(0, MOST_FILES)) {
       // looks at the file itself, since a full disk may have cut short the list made after the command
