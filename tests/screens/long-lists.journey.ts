@@ -130,6 +130,29 @@ test('connections that the owner has scrolled past aren’t asked about before t
   await app.text('#embed-host').not.toContain('No answer came');
 });
 
+test('far down among hundreds of people who share a system, a refused change is explained in sight', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const collaborators = Array.from({ length: 300 }, (_, at) => ({
+    ...{ id: `person-${at}`, email: `person${at}@market.example`, role: 'editor', status: 'active' },
+  }));
+  platform.answer('GET /api/apps/{app}/share', { body: { collaborators } });
+  platform.answer('PATCH /api/apps/{app}/share/collaborators/{person}', { status: 500 });
+  await openScreen(app, 'systems');
+  await page.locator('[data-system=app-orders]').getByRole('button', { name: 'Sharing' }).last().click();
+  const rows = page.locator('.share-person');
+  await rows.nth(15).waitFor();
+  await expect.poll(() => rows.count()).toBeLessThan(60);
+  await expect.poll(() => countScrolled(rows)).toBeGreaterThan(100);
+  const role = rows.nth(90).getByRole('combobox');
+  await role.selectOption('viewer');
+  const why = page.locator('dialog[open] [role=alert]');
+  await expect
+    .poll(() => why.evaluate((line) => line.getBoundingClientRect().bottom < innerHeight))
+    .toBe(true);
+  await expect.poll(() => role.inputValue()).toBe('editor');
+});
+
 test('when connections turn out to be gone, those below them come all the same', async () => {
   const app = await sharedApp();
   const { page, platform } = app;

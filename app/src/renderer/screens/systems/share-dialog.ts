@@ -2,9 +2,11 @@
 import { route } from '../../../shared/platform-path.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
+import { grownList } from '../../shared/long-list.ts';
+import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
 import { markUnderWay } from '../../shared/under-way.ts';
-import { badge, h, readFailure, repaint, type Child, type ScreenContext } from '../host/index.ts';
+import { badge, fill, h, readFailure, repaint, type Child, type ScreenContext } from '../host/index.ts';
 import { copyText, field, status, statusLine } from '../kits/account/index.ts';
 import { nameOf, type DashboardSystem } from './dashboard.ts';
 import {
@@ -25,6 +27,8 @@ const SHARE_REFUSAL_KEYS = new Map<string, Parameters<typeof t>[0]>([
   ['Collaborator not found', 'systemsDashboard.errPersonGone'],
 ]);
 
+type Person = Collaborator & { isOwner?: boolean };
+
 /** `onPeople` runs with each list of people that the platform has confirmed. */
 export function openShareDialog(
   ctx: ScreenContext,
@@ -32,7 +36,14 @@ export function openShareDialog(
   onPeople: (people: Collaborator[]) => void,
 ): Promise<void> {
   const { id } = system;
-  const content = h('.ns-stack.share-body', { tabIndex: -1 });
+  const top = h('div');
+  const heading = h('h3.ns-faint');
+  const list = h('ul.share-people');
+  const people = grownList(list, rowsById<Person>(list, personRow).show);
+  const isAlone = h('p.muted', t('systemsDashboard.notSharedYet'));
+  const shared = h('section', { hidden: true }, heading, list, isAlone);
+  const link = h('section.ns-stack', { hidden: true });
+  const content = h('.ns-stack.share-body', { tabIndex: -1 }, top, shared, link);
   const line = statusLine();
   const email = h('input', {
     type: 'email',
@@ -43,6 +54,16 @@ export function openShareDialog(
   const role = roleChoice('editor');
   role.title = t('systemsDashboard.permissionLevel');
   const add = h('button.primary', { type: 'submit' }, t('invite'));
+  function onsubmit(event: Event) {
+    event.preventDefault();
+    if (!add.disabled) void addPerson();
+  }
+  const form = h(
+    'form',
+    { noValidate: true, onsubmit },
+    field(t('systemsDashboard.addPeople'), email),
+    h('.ns-row.share-invite', role, add),
+  );
   let sharing: AppSharing | undefined;
   let isBusy = false;
   let isOpen = true;
@@ -82,6 +103,7 @@ export function openShareDialog(
     isBusy = true;
     stopNotice();
     status(line);
+    const pressed = document.activeElement as HTMLElement | null;
     const answered = markUnderWay(content, { isSent: true });
     paint();
     try {
@@ -94,7 +116,11 @@ export function openShareDialog(
     }
     isBusy = false;
     answered();
-    if (isOpen) paint();
+    if (!isOpen) return;
+    paint();
+    // a disabled control loses the focus
+    if (!content.contains(document.activeElement)) pressed?.focus({ preventScroll: true });
+    if (!content.contains(document.activeElement)) content.focus({ preventScroll: true });
   }
 
   function takePeople(people: Collaborator[]) {
@@ -141,45 +167,25 @@ export function openShareDialog(
   function paint() {
     email.disabled = role.disabled = isBusy;
     enable();
-    repaint(content, () =>
-      sharing ? view(sharing) : line.hidden && h('p.muted', t('systemsDashboard.loadingSharing')),
-    );
+    if (!sharing) return void fill(top, line.hidden && h('p.muted', t('systemsDashboard.loadingSharing')));
+    const { can_manage, owner, collaborators, invite_link } = sharing;
+    repaint(top, () => (can_manage ? form : h('p.muted', t('systemsDashboard.readOnly'))));
+    fill(heading, t('systemsDashboard.peopleWithAccess', { count: collaborators.length + 1 }));
+    people.show([{ id: '', email: owner, role: 'editor', isActive: true, isOwner: true }, ...collaborators]);
+    isAlone.hidden = collaborators.length > 0;
+    shared.hidden = false;
+    repaint(link, () => linkPanel(invite_link));
+    link.hidden = !can_manage;
   }
 
-  function view({ can_manage, owner, collaborators, invite_link }: AppSharing): Child {
-    const count = collaborators.length + 1;
-    return [
-      can_manage ? inviteForm() : h('p.muted', t('systemsDashboard.readOnly')),
-      h(
-        'section',
-        h('h3.ns-faint', t('systemsDashboard.peopleWithAccess', { count })),
-        h(
-          'ul',
-          personLine(owner || t('systemsDashboard.user'), badge(t('systemsDashboard.roleOwner'), 'accent')),
-          collaborators.map((person) => collaboratorLine(person, can_manage)),
-        ),
-        !collaborators.length && h('p.muted', t('systemsDashboard.notSharedYet')),
-      ),
-      can_manage && linkPanel(invite_link),
-    ];
-  }
-
-  function inviteForm() {
-    function onsubmit(event: Event) {
-      event.preventDefault();
-      if (!add.disabled) void addPerson();
+  function personRow(first: Person): LiveRow<Person> {
+    if (first.isOwner) {
+      const name = first.email || t('systemsDashboard.user');
+      return { row: personLine(name, badge(t('systemsDashboard.roleOwner'), 'accent')) };
     }
-    return h(
-      'form',
-      { noValidate: true, onsubmit },
-      field(t('systemsDashboard.addPeople'), email),
-      h('.ns-row.share-invite', role, add),
-    );
-  }
-
-  function collaboratorLine(person: Collaborator, canManage: boolean) {
+    let person = first;
+    const state = h('span');
     const choice = roleChoice(person.role);
-    choice.disabled = isBusy || !canManage;
     choice.ariaDescription = person.email;
     choice.onchange = () => setRole(person, choice.value);
     const removal = iconButton(
@@ -188,15 +194,17 @@ export function openShareDialog(
       () => remove(person),
       15,
     );
-    removal.disabled = isBusy;
-    return personLine(
-      person.email,
-      person.isActive
-        ? badge(t('systemsDashboard.active'), 'ok')
-        : badge(t('systemsDashboard.pendingInvite'), 'warn'),
-      choice,
-      canManage && removal,
-    );
+    function update(now: Person) {
+      person = now;
+      const isActive = badge(t('systemsDashboard.active'), 'ok');
+      fill(state, now.isActive ? isActive : badge(t('systemsDashboard.pendingInvite'), 'warn'));
+      choice.value = now.role;
+      choice.disabled = isBusy || !sharing?.can_manage;
+      removal.disabled = isBusy;
+      removal.hidden = !sharing?.can_manage;
+    }
+    update(first);
+    return { row: personLine(person.email, state, choice, removal), update };
   }
 
   function linkPanel({ enabled, url }: AppSharing['invite_link']) {
@@ -206,8 +214,7 @@ export function openShareDialog(
       toggleLink,
     );
     change.disabled = isBusy;
-    return h(
-      'section.ns-stack',
+    return [
       h('.ns-row', change),
       enabled &&
         !!url &&
@@ -216,7 +223,7 @@ export function openShareDialog(
           h('code.ns-code.ns-grow', { dir: 'ltr' }, url),
           button('', t('share_copy'), () => copyLink(url)),
         ),
-    );
+    ];
   }
 
   const { closed, kept } = ctx.dialog({
