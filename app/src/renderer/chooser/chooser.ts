@@ -113,7 +113,7 @@ function show(listing: Listing) {
 }
 
 function noteFor(count: number, hasOthers: boolean): string {
-  if (count > mostRows) return tf('chooser_first_only', { count: mostRows });
+  if (count > mostRows) return tf('list_first_only', { count: mostRows });
   if (!count && hasOthers) return t('nav_nothing');
   return count ? '' : t(kind === 'folder' ? 'chooser_no_folders' : 'folder_empty');
 }

@@ -39,9 +39,10 @@ export function openMailbox() {
 
   const rail = mailRail(reloadList);
   const list = mailList();
+  const isCut = h('p.panel-hint.mail-end', () => t('list_first_only', { count: MOST_LISTED }));
   const listing = panelRead({
     name: 'mailbox_title',
-    content: list.nodes,
+    content: [list.nodes, isCut],
     load: () => own.listMailbox(mailState().agent, { ...mailChoice }),
     paint: keepListing,
   });
@@ -62,6 +63,7 @@ export function openMailbox() {
     const wasOpen = shown?.of;
     rail.paint();
     list.paint();
+    isCut.hidden = mailState().messages.length < MOST_LISTED;
     localize(title, () => t(MAIL_FOLDERS_UI[mailChoice.folder].word));
     paintMailReading();
     // moves the focus if the focused element was removed, or is in a pane that a narrow panel has just hidden
