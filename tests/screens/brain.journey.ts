@@ -230,6 +230,15 @@ test('of a large notebook without counts, the sources are read less and less oft
   source.doneAt = 0;
   await page.clock.fastForward(60_000);
   await app.text('.brain-badges').not.toContain('Processing');
+
+  await openTab(app, 'chat');
+  await press(app, 'All sources (201)');
+  await press(app, 'Clear selection', SHEET);
+  await page.locator(SHEET).getByRole('searchbox').fill('order 199');
+  await page.locator(SHEET).getByLabel('Order 199').check();
+  await page.locator(SHEET).getByRole('searchbox').fill('');
+  await press(app, 'Use these sources', SHEET);
+  await page.getByRole('button', { name: 'Sources: 1 of 201' }).waitFor();
 });
 
 test('questions are answered from the chosen sources, and their passages lead there', async () => {

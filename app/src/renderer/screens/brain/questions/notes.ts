@@ -1,6 +1,7 @@
 // The owner's notes, and answers saved as notes.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { md } from '../../../shared/screen-markdown/md.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { h } from '../../host/index.ts';
@@ -48,7 +49,7 @@ export function notesPanel({ brain, book }: TabParts): TabView {
     });
   }
 
-  const rows = rowsById<Note>(
+  const { show } = rowsById<Note>(
     list,
     (note) => ({
       row: h(
@@ -59,6 +60,7 @@ export function notesPanel({ brain, book }: TabParts): TabView {
     }),
     text,
   );
+  const rows = grownList(list, show);
 
   function update() {
     rows.show(book.data.notes);

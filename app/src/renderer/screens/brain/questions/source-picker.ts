@@ -1,23 +1,54 @@
 // Lets the owner choose the sources that questions use.
+import { panelSearch } from '../../../controls/panel-search.ts';
 import { button } from '../../../shared/element.ts';
-import { h } from '../../host/index.ts';
+import { rowsAnew, USUAL_STEP } from '../../../shared/long-list.ts';
+import { searchable } from '../../../words/searchable.ts';
+import { fill, h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import { openMasking } from '../governance/masking.ts';
 import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { isReady, sourceName } from '../notebook/source-facts.ts';
+import type { Source } from '../routes/index.ts';
 import { t } from '../words.ts';
 import type { Conversation } from './conversation.ts';
 
 export function chooseSources(brain: Brain, book: OpenNotebook, talk: Conversation) {
   const { ctx, box } = brain;
   const ready = book.data.sources.filter(isReady);
-  const { sources: chosen } = talk.state;
-  const rows = ready.map((source) => {
-    const tick = h('input', { type: 'checkbox', checked: !chosen || chosen.includes(source.id) });
-    return { source, tick, node: h('label.brain-choice', tick, h('bdi', sourceName(source))) };
+  const all = ready.map((source) => ({ source, text: searchable(sourceName(source)) }));
+  const chosen = new Set(talk.state.sources ?? ready.map(({ id }) => id));
+  const ticked = () => ready.filter(({ id }) => chosen.has(id));
+  const list = h('div');
+  const rows = rowsAnew(() => h('div'), sourceRow);
+  const search = panelSearch({
+    name: () => t('search_sources'),
+    value: '',
+    onType: show,
+    clearFilters() {},
   });
-  const tickAll = (checked: boolean) => rows.forEach(({ tick }) => (tick.checked = checked));
-  const ticked = () => rows.filter(({ tick }) => tick.checked).map(({ source }) => source);
+  search.node.hidden = ready.length <= USUAL_STEP;
+
+  function found() {
+    const wanted = searchable(search.input.value.trim());
+    return all.filter(({ text }) => text.includes(wanted)).map(({ source }) => source);
+  }
+
+  function show() {
+    const shown = found();
+    fill(list, shown.length ? rows(shown) : h('p.empty', t(all.length ? 'no_match' : 'chat_needs_sources')));
+  }
+
+  function sourceRow(source: Source) {
+    const tick = h('input', { type: 'checkbox', checked: chosen.has(source.id) });
+    tick.onchange = () => chosen[tick.checked ? 'add' : 'delete'](source.id);
+    return h('label.brain-choice', tick, h('bdi', sourceName(source)));
+  }
+
+  /** Ticks or clears the sources that the search has found. */
+  function tickFound(isChosen: boolean) {
+    for (const { id } of found()) chosen[isChosen ? 'add' : 'delete'](id);
+    show();
+  }
 
   function use() {
     const sources = ticked();
@@ -33,16 +64,18 @@ export function chooseSources(brain: Brain, book: OpenNotebook, talk: Conversati
     openMasking(brain, book, sources);
   }
 
+  show();
   const sheet = ctx.sheet({
     over: box,
     title: t('choose_sources'),
     body: [
+      search.node,
       h(
         '.ns-row',
-        button('ghost tiny-btn', t('select_all'), () => tickAll(true)),
-        button('ghost tiny-btn', t('select_none'), () => tickAll(false)),
+        button('ghost tiny-btn', t('select_all'), () => tickFound(true)),
+        button('ghost tiny-btn', t('select_none'), () => tickFound(false)),
       ),
-      rows.length ? rows.map(({ node }) => node) : h('p.empty', t('chat_needs_sources')),
+      list,
     ],
     actions: [
       button('', t('scan_redact_selected'), mask),
