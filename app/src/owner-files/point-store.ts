@@ -384,7 +384,7 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
   const closed = [...found.closed];
   let written = 0;
   // copies two files at a time, which leaves two of Node's four file threads for everything else
-  await fewAtOnce(2, files, async (file) => {
+  const copying = fewAtOnce(2, files, async (file) => {
     const [place, copy] = [join(folder, file.rel), savedCopy(id, file.rel)];
     const earlier = await earlierCopy(file);
     if (
@@ -405,6 +405,12 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
       else if (errorCode(failure) !== 'ENOENT' || (await isThere(place))) throw failure;
     }
   });
+  const { rest } = held;
+  const [attributes, folder_attributes] = await Promise.all([
+    attributesAt(folder, [...files, ...rest]),
+    attributesAt(folder, found.folders),
+    copying,
+  ]);
 
   const saved = await copyWrittenAgain(
     folder,
@@ -412,9 +418,6 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
     files.filter((file) => !gone.has(file)),
     closed,
   );
-  const { rest } = held;
-  const attributes = await attributesAt(folder, [...saved, ...rest]);
-  const folder_attributes = await attributesAt(folder, found.folders);
   const excluded = [...closed, ...held.uncovered.map(({ rel }) => rel)];
   const uncovered = uncoveredPart(namesOfFileSets(excluded), found.complete);
   const repositoryOf = repositoryAmong(found.repositories);
