@@ -66,7 +66,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   owners?: Record<string, number>;
   /** Access lists and tags of copied files, by path. */
   attributes?: Record<string, Attributes>;
-  /** Access lists and tags of folders, by path. */
+  /** Access lists and tags of folders, by path. Newer restore points have those of files and folders in both lists. */
   folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
@@ -383,8 +383,8 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
   const gone = new Set<SurveyedFile>();
   const closed = [...found.closed];
   let written = 0;
-  // copies two files at a time, which leaves two of Node's four file threads for everything else
-  const copying = fewAtOnce(2, files, async (file) => {
+  // leaves one of Node's four file threads for everything else
+  const copying = fewAtOnce(3, files, async (file) => {
     const [place, copy] = [join(folder, file.rel), savedCopy(id, file.rel)];
     const earlier = await earlierCopy(file);
     if (
@@ -406,9 +406,8 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
     }
   });
   const { rest } = held;
-  const [attributes, folder_attributes] = await Promise.all([
-    attributesAt(folder, [...files, ...rest]),
-    attributesAt(folder, found.folders),
+  const [attributes] = await Promise.all([
+    attributesAt(folder, [...files, ...rest, ...found.folders]),
     copying,
   ]);
 
@@ -446,7 +445,7 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
       [...saved, ...rest].flatMap(({ rel, uid }) => (uid === process.getuid?.() ? [] : [[rel, uid]])),
     ),
     attributes,
-    folder_attributes,
+    folder_attributes: attributes,
     remade: found.remade,
   };
 }

@@ -1,5 +1,5 @@
 // Keeps every circle at its agent's card, however the cards are arranged and zoomed.
-import { wall, wallScale } from '../team-view/wall-state.ts';
+import { TW, wall, wallScale } from '../team-view/wall-state.ts';
 import { circles, type Circle } from './circles.ts';
 import { drawCircle, type Drawn } from './draw-circle.ts';
 import { lineTo, RADIUS } from './free-place.ts';
@@ -25,6 +25,7 @@ export function placeCircles() {
   if (layer.hidden === shown) layer.hidden = !shown;
   if (!shown) return;
   layer.classList.toggle('far', isFar());
+  layer.classList.toggle('moving', Boolean(TW.dragId));
   if (!circles.size) return;
   const sight = lookAround();
   const [scale, size] = [wallScale(), sizeNow()];
