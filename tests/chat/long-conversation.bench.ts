@@ -19,8 +19,7 @@ export async function measure(): Promise<Figure[]> {
     await openAgent(app, agentId);
     await page.waitForTimeout(2000);
     const tools = await page.context().newCDPSession(page);
-    // counts only the time that the page itself computes
-    await tools.send('Performance.enable', { timeDomain: 'threadTicks' });
+    await tools.send('Performance.enable');
 
     const pages: Awaited<ReturnType<typeof readPage>>[] = [];
     const held = [];
@@ -40,7 +39,7 @@ export async function measure(): Promise<Figure[]> {
       { name: 'nodes there', unit: '', value: far.nodes, ...times(1.3, near.nodes) },
       { name: 'listeners there', unit: '', value: far.listeners, ...times(1.3, near.listeners) },
       // the texts of removed rows stay in memory, so that the owner can copy and read them without a network
-      { name: 'memory there', unit: 'MB', value: far.megabytes, ...times(1.5, near.megabytes) },
+      { name: 'memory there', unit: 'MB', value: far.megabytes, ...times(1.3, near.megabytes) },
     ];
   } finally {
     await app.stop();

@@ -89,7 +89,7 @@ async function costsOf(app: PracticeApp, name: ScreenName) {
   await page.waitForTimeout(2000); // files that load after the start have arrived
   const tools = await page.context().newCDPSession(page);
   // counts the page's own time, without the time in which other programs had the processor
-  await tools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  await tools.send('Performance.enable');
   const tasks = await page.evaluateHandle(() => {
     const seen: number[] = [];
     const note = (list: PerformanceObserverEntryList) =>
