@@ -37,7 +37,7 @@ export interface LoadedView<Answer = unknown> {
 
 /** A view that loads by itself. After a failed read the last answer stays, marked as old. */
 export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView<Answer> {
-  const trouble = h('div');
+  const trouble = h('.ns-loaded-note');
   const content = h('div', read.waiting ?? loadingNote());
   const node = h('.ns-loaded', { tabIndex: -1 }, trouble, content);
   const begin = ctx.newest();
