@@ -28,7 +28,7 @@ export interface Coverage {
   history: SurveyedFile[];
   /** The files and repositories that don't fit into the copy, the largest first. */
   uncovered: UncoveredFile[];
-  /** Those of the uncovered files for which there is room, but which would take too long to copy at once. */
+  /** Those of the uncovered files that can be copied one by one, which would take too long at once. */
   rest: SurveyedFile[];
   /** The disk lets copies share blocks, so that copying is quick and takes no space. */
   shares: boolean;
@@ -73,13 +73,12 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
     for (const file of piece.files) left.add(file);
     if (piece.files.length === 1 && !rel && count < MOST_FILES) rest.push(...piece.files);
   }
-  let roomLeft = room.inAll;
   const isCovered = (file: SurveyedFile) => !left.has(file);
   return {
     files: found.files.filter(isCovered),
     history: found.history.filter(isCovered),
     uncovered: uncovered.reverse(),
-    rest: rest.filter(({ size }) => (roomLeft -= size) >= 0),
+    rest,
     shares: room.shares,
   };
 }
@@ -110,6 +109,11 @@ function grouped(files: SurveyedFile[], keyOf: (rel: string) => string): Map<str
 export async function spareRoom(folder: string, already = 0): Promise<number> {
   const { bavail, bsize } = await statfs(folder);
   return (bavail * bsize + already) * SHARE_OF_FREE_SPACE;
+}
+
+/** How many more bytes copies may take, if earlier copies keep their place and the next one has room for its first files. */
+export async function roomForMore(folder: string, already: number): Promise<number> {
+  return (await spareRoom(folder, already)) - already - MOST_WRITTEN;
 }
 
 async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHeld }: Storing) {

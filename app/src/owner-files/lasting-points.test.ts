@@ -1,10 +1,13 @@
-import { rmSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { existsSync, rmSync, truncateSync, type StatsFs } from 'node:fs';
+import { statfs } from 'node:fs/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
 import { noteUnchanged } from './point-store.ts';
 import { before, list, openRestorePoints, restore } from './restore-points.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 test("commands that might work in many folders don't push out the point of this morning", async () => {
   const { computer, folder, at } = await makePlace({ 'accounts.ods': 'a year of work', notes: 'notes' });
@@ -28,4 +31,23 @@ test("commands that might work in many folders don't push out the point of this 
   expect(shown.map((point) => point.folder)).toEqual([others[1], folder, folder]);
   expect(await restore(morning.id)).toMatchObject({ ok: true, came_back: 1 });
   expect(readFolder(folder)).toEqual({ 'accounts.ods': 'a year of work', notes: 'notes' });
+});
+
+test('films that an agent deleted are not pushed out by copies of those that are still there', async () => {
+  const films = ['first', 'second', 'third', 'fourth'];
+  const { folder, at } = await makePlace(Object.fromEntries(films.map((name) => [name, name])));
+  films.forEach((name, index) => truncateSync(at(name), 150 * 1024 ** 2 + index));
+  vi.mocked(statfs).mockResolvedValue({ bavail: 8000, bsize: 1024 ** 2 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  for (const run_id of ['first', 'second', 'third']) {
+    const request = { kind: 'run_command', agent_id: 'maya', place: [folder] } as const;
+    const end = await beforeStep(folder, { ...origin, run_id }, request);
+    rmSync(at(run_id === 'first' ? 'second' : 'list'), { force: true });
+    fillFolder(folder, { list: run_id });
+    await new Promise((done) => setTimeout(done, 500));
+    await end?.();
+  }
+  const points = await list();
+  expect(await restore(points.at(-1)!.id)).toMatchObject({ ok: true, came_back: 1 });
+  expect(existsSync(at('second'))).toBe(true);
 });

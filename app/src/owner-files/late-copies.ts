@@ -1,15 +1,18 @@
 /**
  * Saves the rest of a large folder while an agent's command already runs there: a restore point copies only as much at
  * once as the command can wait for. The files stay open until they are copied, so those that the command deletes or
- * replaces are saved too. Only what it overwrites before its turn isn't.
+ * replaces are saved too. Only what it overwrites before its turn isn't. Copies of files that it leaves alone are deleted
+ * when it ends.
  */
 import type { FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { chmod, lstat, mkdir, open, readFile, rename, rm, utimes } from '../foundation/exact-names.ts';
+import { makeTurns } from '../foundation/turns.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
+import { roomForMore } from './coverage.ts';
 import { isDatabase } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
-import { addFiles, laterCopy, readPoint, savedCopy } from './point-store.ts';
+import { addFiles, allPoints, laterCopy, readPoint, savedCopy, storeFolder } from './point-store.ts';
 
 /** How many files are kept open at most, unless Linux tells how many the app may open. */
 const MOST_OPEN = 1000;
@@ -30,14 +33,17 @@ interface Saving {
   open: Set<OpenFile>;
   /** The copies being made. */
   copying: Map<OpenFile, Promise<void>>;
-  /** The copied files that the restore point doesn't list yet. */
-  copied: SurveyedFile[];
+  /** The copied files that the restore point doesn't list: the command hasn't touched them yet. */
+  copied: OpenFile[];
   /** How many steps still run that need the restore point. */
   steps: number;
 }
 
 /** By the ids of restore points. */
 const underway = new Map<string, Promise<Saving | undefined>>();
+const turns = makeTurns();
+/** How many more bytes may be copied in all, and how many are copied without being listed in a restore point. */
+let [room, unlisted] = [0, 0];
 /** How many files are open in all. */
 let countOpen = 0;
 /** Half of what the app may open; the rest is left for everything else. */
@@ -54,14 +60,47 @@ export async function saveRest(id: string) {
   else underway.delete(id);
 }
 
-/** Adds to the restore point what was copied so far, and what was deleted or replaced meanwhile. */
+/** Adds to the restore point what has been changed, deleted or replaced meanwhile, as far as it could be copied. */
 export async function saveEndangered(id: string) {
   const saving = await underway.get(id);
-  if (!saving) return;
-  for (const file of [...saving.open]) if (await isGone(saving, file)) await copy(saving, file);
+  if (saving) await turns.take([id], () => saveTouched(saving));
+}
+
+async function saveTouched(saving: Saving) {
+  await listTouched(saving);
+  for (const each of [...saving.open])
+    if ((await isGone(saving, each)) && (await makeRoom(saving, each.file.size))) await copy(saving, each);
   for (const [file, copied] of saving.copying) if (await isGone(saving, file)) await copied;
-  const copied = saving.copied.splice(0);
-  if (copied.length) await addFiles(id, copied);
+  await listTouched(saving);
+  await openMore(saving);
+}
+
+/** Deletes copies of untouched files, which wait for their turn again, until there is room. False if there is too little. */
+async function makeRoom(saving: Saving, size: number): Promise<boolean> {
+  while (room < size) {
+    const last = saving.copied.pop();
+    if (!last) return false;
+    await drop(saving, last);
+    saving.waiting.push(last.file);
+  }
+  return true;
+}
+
+async function drop({ id }: Saving, { file }: OpenFile) {
+  await rm(savedCopy(id, file.rel), { force: true });
+  useRoom(-file.size);
+}
+
+async function listTouched(saving: Saving) {
+  const touched: SurveyedFile[] = [];
+  for (const copied of saving.copied.splice(0)) {
+    if (await isUntouched(saving, copied)) saving.copied.push(copied);
+    else {
+      touched.push(copied.file);
+      unlisted -= copied.file.size;
+    }
+  }
+  if (touched.length) await addFiles(saving.id, touched);
 }
 
 export async function endSaving(id: string) {
@@ -70,6 +109,8 @@ export async function endSaving(id: string) {
   await saveEndangered(id);
   underway.delete(id);
   await closeAll(saving);
+  // copies of files that are still there would only push out other restore points
+  for (const copied of saving.copied.splice(0)) await drop(saving, copied);
 }
 
 async function closeAll({ open: files }: Saving) {
@@ -94,13 +135,16 @@ async function begin(id: string): Promise<Saving | undefined> {
   if (!folder || !rest.length) return undefined;
   mostOpen ||= await halfTheLimit();
   const waiting = rest.toSorted((a, b) => a.size - b.size);
-  const saving = { id, folder, waiting, open: new Set<OpenFile>(), copying: new Map(), copied: [], steps: 1 };
+  const taken = (await allPoints()).reduce((sum, { written = 0 }) => sum + written, 0);
+  room = (await roomForMore(storeFolder(), taken)) - unlisted;
+  const files = { waiting, open: new Set<OpenFile>(), copying: new Map(), copied: [] };
+  const saving = { id, folder, ...files, steps: 1 };
   await openMore(saving);
   return saving;
 }
 
 async function openMore(saving: Saving) {
-  const next = saving.waiting.splice(0, Math.max(0, mostOpen - countOpen));
+  const next = saving.steps ? saving.waiting.splice(0, Math.max(0, mostOpen - countOpen)) : [];
   await fewAtOnce(2, next, async (file) => {
     const path = join(saving.folder, file.rel);
     // a database may be in the middle of a change
@@ -122,41 +166,52 @@ async function close({ handle }: OpenFile) {
 }
 
 async function copyOneByOne(saving: Saving) {
-  for (;;) {
+  // half of the room is left for files that the command deletes or replaces
+  for (const reserve = room / 2; ;) {
     if (countOpen < mostOpen / 2 && saving.waiting.length) await openMore(saving);
     if (!saving.steps) return closeAll(saving);
     const [next] = saving.open;
-    if (!next) return;
+    if (!next || room - next.file.size < reserve) return;
     await copy(saving, next);
   }
 }
 
+function useRoom(bytes: number) {
+  room -= bytes;
+  unlisted += bytes;
+}
+
 function copy(saving: Saving, opened: OpenFile): Promise<void> {
   if (!saving.open.delete(opened)) return Promise.resolve();
+  useRoom(opened.file.size);
   const copied = copyOpen(saving, opened)
     .catch((failure: Error) => console.error(`${opened.file.rel} was not saved: ${failure.message}`))
-    .finally(() => saving.copying.delete(opened));
+    .then((isSaved) => {
+      saving.copying.delete(opened);
+      if (!isSaved) useRoom(-opened.file.size);
+    });
   saving.copying.set(opened, copied);
   return copied;
 }
 
-async function copyOpen(saving: Saving, opened: OpenFile) {
+/** Returns whether the copy has the version that the restore point needs. */
+async function copyOpen(saving: Saving, opened: OpenFile): Promise<boolean> {
   const { file, handle } = opened;
   const [place, unfinished] = [savedCopy(saving.id, file.rel), laterCopy(saving.id)];
   try {
     for (const each of [place, unfinished]) await mkdir(dirname(each), { recursive: true });
-    const isWhole = await copyContent(opened, unfinished, async () => {
-      // the command has ended and left the file alone
-      return !saving.steps && !(await isGone(saving, opened));
-    });
+    // the command has ended and left the file alone
+    const isNeedless = async () => !saving.steps && !(await isGone(saving, opened));
+    const isWhole = await copyContent(opened, unfinished, isNeedless);
     const now = await handle.stat();
-    if (!isWhole || now.size !== file.size || !isSameTime(now, file)) return;
+    if (!isWhole || now.size !== file.size || !isSameTime(now, file) || (await isNeedless())) return false;
     // photo programs write into a file and set its old time again; deleting or moving it changes `ctimeMs` too
-    if (now.ctimeMs !== file.ctimeMs && !(await isGone(saving, opened))) return;
+    if (now.ctimeMs !== file.ctimeMs && !(await isGone(saving, opened))) return false;
     await chmod(unfinished, file.mode & 0o7777);
     await utimes(unfinished, now.atimeMs / 1000, file.mtimeMs / 1000);
     await rename(unfinished, place);
-    saving.copied.push(file);
+    saving.copied.push(opened);
+    return true;
   } finally {
     await close(opened);
     await rm(unfinished, { force: true });
@@ -181,6 +236,11 @@ async function copyContent(
   } finally {
     await to.close();
   }
+}
+
+async function isUntouched({ folder }: Saving, { file, inode }: OpenFile): Promise<boolean> {
+  const present = await lstat(join(folder, file.rel)).catch(() => undefined);
+  return present?.ino === inode && present.size === file.size && present.ctimeMs === file.ctimeMs;
 }
 
 /** Whether the file was deleted or moved, or another one has taken its place. */

@@ -93,8 +93,8 @@ interface Step {
   conversation_id: string;
   /** The id of the restore point taken before this step; empty if there is none. */
   point: string;
-  /** The id of a newer restore point, taken because the owner had worked in the folder since the first. */
-  again?: string;
+  /** The id of the folder's newest restore point, if the owner had worked in the folder since the first. */
+  again?: string | undefined;
   beganAt: number;
   /** How much each process had written when the step began. Useless after a crash, when other processes may run. */
   before: WrittenSoFar;
@@ -130,6 +130,8 @@ interface Watched {
   checkouts: Marks;
   /** The ids of the restore points taken before the steps in this folder, the newest first. */
   points: string[];
+  /** The id of the newest restore point, which may be that of another run. */
+  newest?: string;
   running: Set<Step>;
   /** The versions that the app itself wrote while programs ran. */
   written: Map<string, FileState>;
@@ -241,9 +243,8 @@ export async function lackedByPoints(): Promise<(place: string) => boolean> {
   const lacking = new Set<string>();
   for (const { folder, running, kept } of watched.values()) {
     for (const step of running) {
-      const [newest = ''] = pointsOf(step);
-      await saveEndangered(newest);
-      const { excluded = [] } = (await readPoint(newest)) ?? {};
+      for (const id of pointsOf(step)) await saveEndangered(id);
+      const { excluded = [] } = (await readPoint(step.again ?? '')) ?? (await readPoint(step.point)) ?? {};
       for (const rel of excluded)
         if (!(await isThere(kept.get(rel)?.path ?? ''))) lacking.add(join(folder, rel));
     }
@@ -327,7 +328,9 @@ async function begin(
   const younger = { ...found, files: [...found.files, ...touched] };
   if (step.point) await keepVersions(it, step.point, younger.files);
   if (step.point) await holdOpenFiles(it, step.point);
-  if (step.point) await saveRest(step.point);
+  if (isNew || !it.newest) it.newest = step.point;
+  if (it.newest !== step.point) step.again = it.newest;
+  for (const id of pointsOf(step)) await saveRest(id);
   it.running.add(step);
   if (isNew) await noteUnchanged(step.point);
   noteLook(it);
@@ -336,8 +339,9 @@ async function begin(
 
 /** Lets a step use a second restore point, which also has the files that are too large for `keepVersions`. */
 async function useToo(it: Watched, step: Step, again: string, { files }: Found) {
-  step.again = again;
   await saveRest(again);
+  if (step.again) await endSaving(step.again);
+  it.newest = step.again = again;
   for (const { rel, now } of files)
     if (now && !isSameState(it.kept.get(rel)?.state ?? null, now))
       it.kept.set(rel, { state: now, path: savedCopy(again, rel) });
