@@ -117,6 +117,7 @@ test('tables have the same numbers as in the page’s record, and a pager tells 
   }
   const buttons = (numbers: string) =>
     numbers.replace(/\d+/g, '<button>$&</button>').replace(/\[(.*?)\]/g, '<b class="active">$1</b>');
+  const icon = '<svg width="9" height="9"/>';
   const numbered: [markup: string, pages: string, more: object][] = [
     [
       `<h2>Orders (60)</h2><p>Messages (75)</p>${grid(3)}<div>${buttons('1 2 3 … 6')}</div>`,
@@ -136,6 +137,14 @@ test('tables have the same numbers as in the page’s record, and a pager tells 
       { current: 1, total_reported: 9 },
     ],
     [`${grid(3)}<div>${buttons('10 25 50')}</div>`, '', { total_reported: 0 }],
+    // a mailbox, where “Forward” is a disabled button that sends letters on
+    [`${grid(3)}<ul><li><a aria-disabled="true">Forward</a></li></ul>`, '', {}],
+    [
+      `<div>${grid(3)}<a title="Show next page">${icon}</a><a title="Show last page">${icon}</a></div>
+        <ul><li><a aria-disabled="true">Forward</a></li></ul>`,
+      'Show next page Show last page',
+      {},
+    ],
     [`${grid(3)}<div style="width:30px">${buttons('1 2 3 4 5')}</div>`, '', {}],
     [grid(3).replaceAll('<td>4', `<td>${buttons('1 2 3 4 5')}`), '', {}],
     [`<p>60 records</p>${grid(3)}`, '', { found: false, total_reported: 60 }],

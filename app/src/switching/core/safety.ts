@@ -17,7 +17,7 @@ const ARROW = `(?:${[...FORWARD_ARROWS, ...BACKWARD_ARROWS].join('|')})`;
 const pager = (...words: string[]) => `^(?:${ARROW}\\s*)?(?:${words.join('|')})(?:\\s*${ARROW})?$`;
 
 /** A label that many pages give their arrows for screen readers, such as "go to the next page, 2". */
-const toPage = (which: string) => `(?:go to (?:the )?)?${which} page(?:,? \\d{1,4})?`;
+const toPage = (which: string) => `(?:(?:go to|show) (?:the )?)?${which} page(?:,? \\d{1,4})?`;
 
 const MORE = ['(?:load|show|view) more(?: (?:data|rows|results|records|items|entries))?', 'more results'];
 const MORE_HEBREW = ['טען עוד', 'הצג עוד', 'עוד תוצאות', 'טען עוד תוצאות'];

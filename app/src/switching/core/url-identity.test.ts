@@ -21,9 +21,16 @@ test('labels and addresses are told apart by the one vocabulary', () => {
   expect(['Delete', 'delete selected', 'מחק הכול'].every(isDestructiveLabel)).toBe(true);
   expect(isDestructiveLabel('deleted items')).toBe(false);
   expect(
-    ['→ הבא', 'הבא →', 'לעמוד הבא', 'Next »', '‹ Previous', '5', 'Go to next page, 2'].filter(
-      (one) => !isPagingLabel(one),
-    ),
+    [
+      '→ הבא',
+      'הבא →',
+      'לעמוד הבא',
+      'Next »',
+      '‹ Previous',
+      '5',
+      'Go to next page, 2',
+      'Show last page',
+    ].filter((one) => !isPagingLabel(one)),
   ).toEqual([]);
   expect(['Next steps', 'Save and next', 'Rows per page'].filter(isPagingLabel)).toEqual([]);
   expect(['Cancel', 'ביטול', '×'].filter((one) => !isCloserLabel(one))).toEqual([]);

@@ -227,9 +227,12 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   }
 
   function candidatesOf(pager: Element): PagerCandidate[] {
-    const turning = turnersIn(pager).filter(
+    const turners = turnersIn(pager);
+    /** Whether the control is disabled, or the link inside an entry: the entry itself looks active then. */
+    const isOff = (element: Element) => turners.some((one) => deepContains(element, one) && inactive(one));
+    const turning = turners.filter(
       (element) =>
-        !inactive(element) &&
+        !isOff(element) &&
         element.getBoundingClientRect().width <= 160 &&
         !isInSizeControl(element) &&
         (!BARE_NUMBER.test(labelOf(element)) || saysPage(element)) &&
