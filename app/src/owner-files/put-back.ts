@@ -27,7 +27,7 @@ import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
 import { giveTo, isOwnedSo, modeBack, type Owned } from './other-owners.ts';
 import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
-import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
+import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { isCheckout } from './repositories.ts';
 import { sawWrite } from './step-watch.ts';
 import { fileSetOf } from './file-sets.ts';
@@ -107,7 +107,8 @@ export async function putBack(
         await inOpenFolder(dirname(join(folder, rel)), () => work(rel));
         await sawWrite(join(folder, rel));
         const now = await stateNow(join(folder, rel));
-        if (differs.has(rel) && (was || now)) touched.push({ rel, was, now });
+        // also a file that only gets its date back: otherwise that would count as the owner's change later
+        if (differs.has(rel) ? was || now : !isSameState(was, now)) touched.push({ rel, was, now });
         if (differs.has(rel)) marked.push(rel);
         if (Date.now() - notedAt > NOTED_MS) await noteTouched();
       } catch (failure) {

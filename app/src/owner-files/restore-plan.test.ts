@@ -525,4 +525,10 @@ test('a link comes back to where a folder with files stands, and photos get thei
   expect(await restoreAsListed(id)).toMatchObject({ ok: true, came_back: 1 });
   expect(Math.abs(statSync(at('new/photo')).mtimeMs - mtimeMs)).toBeLessThan(1);
   expect(await planOf(id)).toEqual([]);
+
+  await agentRuns(() => utimesSync(at('new/photo'), 1000, 1000));
+  fillFolder(folder, { note: 'by the owner' });
+  await restoreAsListed(id);
+  await restoreAsListed(await newest());
+  expect(statSync(at('new/photo')).mtimeMs).toBe(1_000_000);
 });
