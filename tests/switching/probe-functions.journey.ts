@@ -145,6 +145,11 @@ test('tables have the same numbers as in the page’s record, and a pager tells 
       'Show next page Show last page',
       {},
     ],
+    [
+      `<table>${'<tr><td><input type="checkbox"><td>Dana'.repeat(3)}</table><a>Next</a><a>Last</a>`,
+      'Next Last',
+      {},
+    ],
     [`${grid(3)}<div style="width:30px">${buttons('1 2 3 4 5')}</div>`, '', {}],
     [grid(3).replaceAll('<td>4', `<td>${buttons('1 2 3 4 5')}`), '', {}],
     [`<p>60 records</p>${grid(3)}`, '', { found: false, total_reported: 60 }],

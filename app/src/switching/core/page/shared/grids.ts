@@ -58,7 +58,11 @@ export function discoverGrids(): { grids: Grid[]; seen: Set<Element> } {
 
   take('table', (table) => {
     const shape = tableShape(table);
-    const isPairs = shape.bodyRows.length > 0 && shape.bodyRows.every((row) => row.childElementCount === 2);
+    // labels with their values; without any label, the rows are records with a box to tick or a picture before the name
+    const isPairs =
+      shape.bodyRows.length > 0 &&
+      shape.bodyRows.every((row) => row.childElementCount === 2) &&
+      (shape.bodyRows.length === 1 || shape.bodyRows.some((row) => shape.values.get(row)?.[0]));
     if (shape.headers.length || !isPairs) addShaped(table, 'table', shape);
   });
   take('[role=grid], [role=table], [role=treegrid]', (grid) => addShaped(grid, 'aria-grid', ariaShape(grid)));
