@@ -497,9 +497,9 @@ function openEditor(folder: string) {
   onTestFinished(() => void process.kill(Number(editor)));
 }
 
-test.runIf(process.platform === 'linux')(
-  'a recording that an agent deletes comes back whole, and a download that ends meanwhile stays',
-  async () => {
+test.runIf(process.platform === 'linux').each(['deletes', 'replaces'])(
+  'a recording that an agent %s comes back whole, and a download that ends meanwhile stays',
+  async (doing) => {
     const { folder, at } = await makePlace({ page: 'old' });
     const programs = `exec 5>talk 6>film.part; echo begun >&5
       trap 'exec 6>&-; mv film.part film' USR1; trap 'echo end >&5; exit' TERM; while :; do sleep .05; done`;
@@ -512,7 +512,8 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => readFolder(folder)['talk']).toBe('begun\n');
     await agentRuns(folder, async () => {
       fillFolder(folder, { page: 'by Maya' });
-      rmSync(at('talk'));
+      if (doing === 'deletes') rmSync(at('talk'));
+      else renameSync(at('page'), at('talk'));
       process.kill(pid, 'SIGUSR1');
       await expect.poll(() => existsSync(at('film'))).toBe(true);
     });

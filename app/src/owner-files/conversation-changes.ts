@@ -166,9 +166,9 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   } else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');
   else {
-    // a program may still be writing to the deleted file, and its text would be lost; when the program has closed the
-    // file, `before` has all of the text
-    if (!was) refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
+    // a program may still be writing to the deleted or replaced file, and its text would be lost; when the program has
+    // closed the file, `before` has all of the text
+    refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);

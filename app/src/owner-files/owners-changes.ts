@@ -176,7 +176,7 @@ interface Change {
   beside: boolean;
   /** The owner restored the file or undid a change to it. */
   isBack: boolean;
-  /** The file was deleted while a program had it open; see `FileChange`. */
+  /** The file was deleted or replaced while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
   /** The version that the change replaced was written by the app itself; see `FileChange`. */
   wasWritten?: true | undefined;
@@ -317,7 +317,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const isGone = now.state === null;
       const yours = isGone ? undefined : before.yours;
       const last = was.copy || before.copy || before.owners;
-      const deleted = isGone && (before.yours || wasOpen) ? (last ?? '') : before.deleted;
+      const deleted = (isGone && before.yours) || wasOpen ? (last ?? '') : before.deleted;
       const owners = before.yours && last;
       if (owners) moved.push(owners);
       if (isGone) gone = beside ? '' : deleted || saved;

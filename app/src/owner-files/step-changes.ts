@@ -18,9 +18,9 @@ export interface FileChange {
   now: FileState;
   /** The path of a copy of the earlier version. */
   earlier?: string;
-  /** The file was deleted while a program had it open. */
+  /** The file was deleted or replaced while a program had it open. */
   held?: HeldFile;
-  /** `earlier` also has what a program wrote to the file after an agent had deleted it. */
+  /** `earlier` also has what a program wrote to the file after an agent had deleted or replaced it. */
   wasOpen?: true;
   /** The app itself had written the earlier version while a program ran. Usually no copy of that version was made. */
   wasWritten?: true;
@@ -28,7 +28,7 @@ export interface FileChange {
   undone?: true;
 }
 
-/** A file that was deleted while a program had it open. */
+/** A file that was deleted or replaced while a program had it open. */
 export interface HeldFile {
   /** The file's second name, by which it still exists. */
   path: string;

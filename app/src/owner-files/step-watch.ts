@@ -534,16 +534,23 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const touchedAt = touchedAmong(found.files);
   Object.assign(it, { files, links, marks, seenAt, touchedAt, disks, remade, repositories });
   const moved = await movedByPrograms(it, changes);
+  const parted = await partedAmong(it, changes, moved);
   if (changes.length || made.length || madeLinks.length || madeMarks.length || !found.complete)
     for (const step of it.running)
-      await noteFor(step, it, changes, moved, {
-        ...(made.length && { repositories: made }),
-        ...(madeLinks.length && { links: madeLinks }),
-        ...(madeMarks.length && { marks: madeMarks }),
-        ...(!found.complete && { unseen: true }),
-      });
-  // the hard link in `held` is all that is left of a deleted file, so `releaseHeld` must not remove it
-  for (const { rel, now } of changes) if (!now) it.held.delete(rel);
+      await noteFor(
+        step,
+        it,
+        changes,
+        { moved, parted },
+        {
+          ...(made.length && { repositories: made }),
+          ...(madeLinks.length && { links: madeLinks }),
+          ...(madeMarks.length && { marks: madeMarks }),
+          ...(!found.complete && { unseen: true }),
+        },
+      );
+  // the hard link in `held` is all that is left of a deleted or replaced file, so `releaseHeld` must not remove it
+  for (const { rel, now } of changes) if (!now || parted.has(rel)) it.held.delete(rel);
   if (it.wasKilled) {
     await releaseHeld(it);
     it.running.clear();
@@ -630,7 +637,7 @@ async function noteFor(
   step: Step,
   it: Watched,
   changes: FileChange[],
-  moved: Set<string>,
+  { moved, parted }: { moved: Set<string>; parted: Map<string, string> },
   more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
 ) {
   const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, hasEnded } = step;
@@ -639,7 +646,7 @@ async function noteFor(
   const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
   for (const change of changes) {
     const place = join(it.folder, change.rel);
-    const path = change.now || moved.has(place) ? undefined : it.held.get(change.rel);
+    const path = parted.get(change.rel);
     const earlier = (await keptVersion(it, point, change)) || path;
     const isOwners = path && (stillWritten.has(place) || (await isDatabase(path)));
     const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
@@ -770,6 +777,18 @@ async function releaseHeld({ held, timesOfLinks }: Watched) {
     for (const part of ['', ...JOURNALS]) await rm(path + part, { force: true });
   held.clear();
   timesOfLinks.clear();
+}
+
+/** The second names of open files that were deleted or replaced: programs go on writing to the files without a name. */
+async function partedAmong({ folder, held }: Watched, changes: FileChange[], moved: Set<string>) {
+  const parted = new Map<string, string>();
+  for (const { rel, now } of changes) {
+    const [place, path] = [join(folder, rel), held.get(rel)];
+    if (!path || moved.has(place)) continue;
+    const [present, old] = await Promise.all([place, path].map((each) => lstat(each).catch(() => undefined)));
+    if (!now || (old && present?.ino !== old.ino)) parted.set(rel, path);
+  }
+  return parted;
 }
 
 /** Files that a program has finished and renamed meanwhile, such as a download: their old and new paths. */
