@@ -48,6 +48,11 @@ test('a dialog is closed by Escape, its own close button or a word like “Close
     controls: [{ swid: '1', label: 'Street', role: 'tab' }],
   });
   expect(await look('document.querySelectorAll("[role=dialog]").length')).toBe(1);
+  const choices = (style: string) => `<ul role="listbox" style="${style}"><li role="option">Dana</li></ul>`;
+  await show(choices('position:absolute'));
+  expect(await run(page.swFingerprint)).toMatchObject({ overlay: true, overlay_role: 'menu' });
+  await show(choices('')); // a part of the page, such as the list of contacts beside their details
+  expect(await run(page.swFingerprint)).toMatchObject({ overlay: false });
 });
 
 test('tables have the same numbers as in the page’s record, and a pager tells how many pages there are', async () => {

@@ -4,7 +4,7 @@ import { interactiveCandidates, stampCandidates } from './shared/candidates.ts';
 import { plannedTimes, withoutClock } from './shared/clock.ts';
 import { deepClosest, deepQ, deepWalk, READOUT } from './shared/deep.ts';
 import { textsOf } from './shared/plain.ts';
-import { isPlainOverlay, OVERLAYS, topmost } from './shared/stacking.ts';
+import { isPlainOverlay, layersFor, OVERLAYS, topmost } from './shared/stacking.ts';
 
 /** Elements that are ignored when screens are compared, such as timers and tooltips. */
 const UNSEEN = `script, style, noscript, template, [hidden], [aria-hidden="true"], [role=timer], [role=tooltip], ${READOUT}`;
@@ -34,7 +34,7 @@ export function swFingerprint() {
     entries.push(entryOf(element, text));
     times.push(...plannedTimes(text));
   }
-  const layers = deepQ(OVERLAYS).filter((layer) => {
+  const layers = layersFor(OVERLAYS).filter((layer) => {
     const { width, height } = layer.getBoundingClientRect();
     return width > 2 && height > 2 && getComputedStyle(layer).visibility !== 'hidden';
   });

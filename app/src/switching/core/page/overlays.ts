@@ -1,7 +1,7 @@
 // Closes the topmost layer of a page, such as a dialog or menu, and finds the controls in it.
 import { controlText, PRESSABLE } from './shared/candidates.ts';
 import { deepQ, forgetWalk } from './shared/deep.ts';
-import { isPlainLayer, OVERLAYS, stackZ, topmost } from './shared/stacking.ts';
+import { isPlainLayer, layersFor, OVERLAYS, stackZ, topmost } from './shared/stacking.ts';
 import { short } from './shared/text.ts';
 
 interface Vocabulary {
@@ -17,7 +17,7 @@ const CLOSERS = 'button, [role=button], a, [data-dismiss="modal"], [data-bs-dism
 const CLOSER_WORDS = ['^(×|✕|✖|x|close|dismiss|cancel|סגור|ביטול|סגירה)$'];
 
 function openLayers() {
-  return deepQ(CLOSABLE).filter((layer) => {
+  return layersFor(CLOSABLE).filter((layer) => {
     const { width, height } = layer.getBoundingClientRect();
     return width > 2 && height > 2 && getComputedStyle(layer).visibility !== 'hidden';
   });
@@ -104,7 +104,7 @@ function plainLayer(): HTMLElement | undefined {
 /** The controls in the topmost layer, without those that got no number because there were too many. */
 export function swOverlayControls(stampAttr = 'data-qve2-swid', maxItems = 40) {
   const attribute = stampAttr || 'data-qve2-swid';
-  const named = deepQ(`${OVERLAYS}, .ant-drawer-content, .popover.show, .offcanvas.show`).filter(isShown);
+  const named = layersFor(`${OVERLAYS}, .ant-drawer-content, .popover.show, .offcanvas.show`).filter(isShown);
   const overlay = topmost(named) ?? plainLayer();
   if (!overlay) return { found: false, controls: [] };
   const first = (overlay.getAttribute('class') ?? '').split(' ')[0];

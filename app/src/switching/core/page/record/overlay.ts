@@ -1,12 +1,11 @@
 // Describes the topmost layer that is open above the page, such as a dialog or menu.
-import { deepQ } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
-import { isPlainOverlay, OVERLAYS, topmost } from '../shared/stacking.ts';
+import { isPlainOverlay, layersFor, OVERLAYS, topmost } from '../shared/stacking.ts';
 import { rendered, short } from '../shared/text.ts';
 import { cssPath, rectOf } from './common.ts';
 
 export function collectOverlay(all: HTMLElement[]) {
-  const named = topmost(deepQ(OVERLAYS).filter(visible));
+  const named = topmost(layersFor(OVERLAYS).filter(visible));
   if (named) {
     const classes = named.getAttribute('class') ?? '';
     const role =

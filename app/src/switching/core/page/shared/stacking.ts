@@ -1,5 +1,5 @@
 // Finds the topmost of several open layers, such as dialogs and menus.
-import { deepContains, rootOf, upOf } from './deep.ts';
+import { deepContains, deepQ, rootOf, upOf } from './deep.ts';
 
 const ABOVE_ALL = 2 ** 31;
 
@@ -47,6 +47,17 @@ export function topmost<Layer extends Element>(layers: Layer[]): Layer | undefin
 export const OVERLAYS =
   'dialog[open], [popover]:popover-open, [role=dialog], [aria-modal="true"], .modal.show, .modal.in, ' +
   '.MuiDialog-paper, .ant-modal, [role=menu], [role=listbox], .dropdown-menu.show, .MuiPopover-paper, .MuiMenu-paper';
+
+/** Whether a list to choose from lies in the page, such as contacts beside their details, and isn't opened over it. */
+function isInPage(element: Element): boolean {
+  if (!element.matches('[role=listbox]') || stackZ(element) === ABOVE_ALL) return false;
+  for (let at: Element | null = element; at; at = upOf(at))
+    if (/^(?:fixed|absolute)$/.test(getComputedStyle(at).position)) return false;
+  return true;
+}
+
+/** The elements for this selector that may be open layers, also those that aren't visible. */
+export const layersFor = (selector: string) => deepQ(selector).filter((one) => !isInPage(one));
 
 /** Whether the element floats over the page and covers at least `leastPart` of the window, but not its full height. */
 export function isPlainLayer(element: Element, leastPart: number): boolean {
