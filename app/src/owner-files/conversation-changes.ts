@@ -64,6 +64,8 @@ interface ChangedFile {
   first: string | FileState;
   /** The owner may have changed the file while a program ran. */
   doubtful: boolean;
+  /** A program had the file open when an agent deleted or replaced it. */
+  wasOpen: boolean;
 }
 
 interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram' | 'first'> {
@@ -168,7 +170,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   else {
     // a program may still be writing to the deleted or replaced file, and its text would be lost; when the program has
     // closed the file, `before` has all of the text
-    refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
+    if (!was || file.wasOpen) refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
@@ -247,7 +249,7 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
   /** Files that the owner restored. If that restore is undone, the agent's changes are there again. */
   const takenBack = new Map<string, ChangedFile>();
   for (const { at: _, by, was, ...change } of all) {
-    const { place, left, doubtful } = change;
+    const { place, left, doubtful, wasOpen } = change;
     const known = filed.get(place);
     if (by === 'owner') {
       if (typeof left === 'string') continue;
@@ -267,7 +269,9 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const file = known && !isAnother ? known : { ...change, was, first: was, rowIds: [], byProgram: false };
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
-    filed.set(place, Object.assign(file, { left, was, doubtful: file.doubtful || doubtful || !isOn }));
+    const isDoubtful = file.doubtful || doubtful || !isOn;
+    const latest = { left, was, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
+    filed.set(place, Object.assign(file, latest));
   }
   return [...filed.values()].filter(({ place }) => !isInClosedCopy(place));
 }
@@ -302,6 +306,7 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
       was: created_new ? null : (sha256_before ?? ''),
       left: sha256_after ?? '',
       doubtful: false,
+      wasOpen: false,
     };
   });
 }
@@ -316,7 +321,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
     ({ owner_id, conversation_id = conversation }) => owner_id === owner && conversation_id === conversation,
   );
   return all.flatMap(({ at, folder, conversation_id, beside = false, files }) =>
-    files.map(({ rel, was, now, earlier = '', undone }) => ({
+    files.map(({ rel, was, now, earlier = '', held, undone }) => ({
       at,
       by: conversation_id ? 'program' : 'owner',
       path: join(folder, rel),
@@ -326,6 +331,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
       was,
       left: now,
       doubtful: beside,
+      wasOpen: Boolean(held),
       undone,
     })),
   );

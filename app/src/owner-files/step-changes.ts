@@ -106,11 +106,11 @@ export async function changesSince(at: number, isWanted: (changes: Head) => bool
  * A file that still has another name was only moved: there an agent may have changed it, and nothing in it is lost.
  */
 async function withLaterWork(change: FileChange): Promise<FileChange> {
-  const { held, ...others } = change;
+  const { held } = change;
   const found = held && (await lstat(held.path).catch(() => undefined));
-  if (!found || isSameState(await stateNow(held.path), held.state)) return others;
+  if (!found || isSameState(await stateNow(held.path), held.state)) return change;
   const isElsewhere = found.nlink > 1 && !(await isDatabase(held.path));
-  return isElsewhere ? others : { ...others, earlier: held.path, wasOpen: true };
+  return isElsewhere ? change : { ...change, earlier: held.path, wasOpen: true };
 }
 
 /** Reads a record up to its list of files, which may be thousands of times as long. Undefined for a broken line. */
