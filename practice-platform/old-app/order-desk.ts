@@ -90,6 +90,13 @@ const office = (title: string, part: string, content: Markup) =>
 export const orderDesk: Pages = {
   'GET /order-desk': () => office('Order 4007', '', html`${Object.values(parts)}`),
   'GET /order-desk/returns': () => office('Returns', 'returns', html`<p>Nothing came back this year.</p>`),
+  'GET /order-desk/beside': () =>
+    office(
+      'Desk',
+      'beside',
+      html`<button data-beside="/order-desk/returns">Show the returns</button>
+        <iframe id="beside" src="/order-desk/inner-stock" style="width:100%;height:500px"></iframe>`,
+    ),
   'GET /order-desk/inner': () => ({
     body: html`<!doctype html>
       <meta charset="utf-8" />
@@ -134,7 +141,7 @@ export const orderDesk: Pages = {
         upload: () => Object.assign(document.createElement('input'), { type: 'file' }).click(),
       };
       document.addEventListener('click', (event) => {
-        const { panel, fold, menu, dialog, layer, shut, step, write, away: to, go } = event.composedPath()[0].closest?.('[data-panel],[data-fold],[data-menu],[data-dialog],[data-layer],[data-shut],[data-step],[data-write],[data-away],[data-go]')?.dataset ?? {};
+        const { panel, fold, menu, dialog, layer, shut, step, write, away: to, go, beside } = event.composedPath()[0].closest?.('[data-panel],[data-fold],[data-menu],[data-dialog],[data-layer],[data-shut],[data-step],[data-write],[data-away],[data-go],[data-beside]')?.dataset ?? {};
         if (panel) {
           const tab = event.target.closest('[role=tab]');
           for (const one of tab.parentElement.children) {
@@ -152,6 +159,7 @@ export const orderDesk: Pages = {
         if (write) writes[write]();
         if (to) away[to]();
         if (go) location.href = go;
+        if (beside) at('beside').src = beside;
       });
       customElements.define('driver-card', class extends HTMLElement { connectedCallback() {
         const root = this.attachShadow({ mode: 'open' });

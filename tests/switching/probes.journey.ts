@@ -123,6 +123,15 @@ test(
   },
 );
 
+test('a page that opens in a frame beside the clicked control is captured too', SLOW, async () => {
+  const crawl = await startCrawl('/order-desk/beside');
+  await crawl.ended();
+  expect(await crawl.effects()).toEqual({
+    'Show the returns': `frame:${crawl.application.address}/order-desk/returns`,
+  });
+  expect(openedFrom(await crawl.screens())).toEqual(['page  < ', 'page Show the returns < ']);
+});
+
 test('a page that never loads doesn’t delay a pause', SLOW, async () => {
   const crawl = await startCrawl('/trouble/silent');
   const isAwaited = () => crawl.application.received().some(({ path }) => path === '/bad/silent');

@@ -68,6 +68,9 @@ test('the menus in the rows of a list count as the same, unless they differ', ()
     note(cell(row, 1), at('/shops'), `navigate:https://shop.example/shops/${row}`, []);
   expect(effectOf(cell(4, 1), at('/shops'))).toBe('navigate:https://shop.example/shops/{id}');
   expect(effectOf(cell(4, 2), at('/shops'))).toBeUndefined();
+  for (const row of [1, 2, 3])
+    note(cell(row, 3), at('/shops'), `frame:https://shop.example/shops/${row}`, []);
+  expect(effectOf(cell(4, 3), at('/shops'))).toBe('frame:https://shop.example/shops/{id}');
   for (const row of [1, 2]) note(control('Open', row), at('/orders'), `navigate:/orders/${row}`, []);
   expect(effectOf(control('Open', 3), at('/orders'))).toBeUndefined();
 });

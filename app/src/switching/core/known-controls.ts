@@ -57,10 +57,10 @@ export function makeKnownControls({ pressed }: Crawl) {
 
   function keepRow(control: Named, place: Place, effect: string) {
     const [rows = '', column = ''] = rowsOf(control, place);
-    const leadsTo = /^navigate:(.+)/.exec(effect)?.[1];
+    const [, how = '', leadsTo] = /^(navigate|frame):(.+)/.exec(effect) ?? [];
     const kind = leadsTo && kindOfPage(leadsTo);
     if (!kind) keepAlike(rows, effect);
-    else if (kind.includes('{id}')) keepAlike(column, `navigate:${kind}`);
+    else if (kind.includes('{id}')) keepAlike(column, `${how}:${kind}`);
   }
 
   function keepAlike(rows: string, effect: string) {

@@ -30,6 +30,8 @@ interface ProbePass extends Pass {
   isAway: boolean;
   /** Whether a request was refused since the page was loaded. The page may then lack controls that it would have. */
   wasRefused: boolean;
+  /** The addresses that the content frame has shown while the controls around it were clicked. */
+  shownInside: Set<string>;
 }
 
 /** False if the exploration of the document has to end: its controls can't be found any more. */
@@ -53,7 +55,7 @@ export function makeProbing(
   async function probeScreen(screen: CapturedScreen, item: CrawlItem, frame: ContentFrame | null) {
     const pass: ProbePass = {
       ...beginPass(screen, item, frame),
-      ...{ effects: {}, captures: 0, isAway: false, wasRefused: false },
+      ...{ effects: {}, captures: 0, isAway: false, wasRefused: false, shownInside: new Set<string>() },
     };
     const inventory = recordOf(pass)?.interactive ?? [];
     try {
@@ -64,6 +66,7 @@ export function makeProbing(
         return;
       }
       await seal.raise();
+      await openedInside(pass);
       if (candidates.length) {
         const where = frame ? ' (במסגרת הפנימית)' : '';
         const name = (screen.meta.title || item.url).slice(0, 60);
@@ -199,6 +202,13 @@ export function makeProbing(
       crawl.count('overlays');
       return overlays.explore(pass, control, effect, after.hash);
     }
+    const inside = await openedInside(pass);
+    if (inside) {
+      shown.length = 0;
+      note(`frame:${inside}`);
+      queue.queueRoute(inside, item, screen.key, { label, kind, selector, effect: 'frame' });
+      return true;
+    }
     if (!hasChanged) {
       note('none');
       await pause(150);
@@ -209,6 +219,14 @@ export function makeProbing(
     pass.captures++;
     await capture(pass, control, 'variant', { state: 'variant', fingerprint: after.hash });
     return true;
+  }
+
+  /** The page that the content frame shows, such as a record beside its list. Empty if it has shown this before. */
+  async function openedInside({ frame, screen, shownInside }: ProbePass): Promise<string> {
+    const { url = '' } = (!frame && (await settling.contentFrame(screen.meta, []))) || {};
+    if (!url || shownInside.has(url)) return '';
+    shownInside.add(url);
+    return url;
   }
 
   /** Adds the address that a click has opened to the queue. */
