@@ -50,6 +50,8 @@ const wideHeads = [
 
 export const keyOfTill = (till: number) => createHash('md5').update(`till ${till}`).digest('hex');
 
+let leftAt = 1;
+
 const kinds: Record<string, (query: URLSearchParams) => Answer> = {
   paged(query) {
     const now = Math.min(ORDERS / PAGE, Math.max(1, Number(query.get('page')) || 1));
@@ -79,6 +81,22 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
         <button>Count again</button>
         <div class="pager"><a href="/grids/torn?page=${now + 1}">Next page</a></div>`,
       ),
+    );
+  },
+  /** The server remembers at which page the list was left. */
+  left(query) {
+    leftAt = Number(query.get('page')) || leftAt;
+    const turn = (page: number, label: string) =>
+      html`<a href="/grids/left?page=${String(page)}">${label}</a>`;
+    return place(
+      'Orders where you left them',
+      'left',
+      html`${table(leftAt * 10 - 9, 10)}
+        <button>Count again</button>
+        <div class="pager">
+          ${leftAt > 1 ? html`${turn(1, 'First')} ${turn(leftAt - 1, 'Previous')}` : ''}
+          ${leftAt < 3 ? turn(leftAt + 1, 'Next') : ''}
+        </div>`,
     );
   },
   /** Two lists whose pages are turned together, by the same value in the address. */

@@ -94,6 +94,17 @@ test(
 );
 
 test(
+  'the controls beside a list are clicked even if the server opens the list where it was left',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/grids/left', { ...few, pagesPerGrid: 4, visualSnapshotsPerScreen: 0 });
+    await crawl.ended();
+    expect((await gridOf(crawl)).deep).toMatchObject({ rows_captured: 30 });
+    expect(await crawl.effects()).toMatchObject({ 'Count again': 'none' });
+  },
+);
+
+test(
   'a list whose pages are turned by POST is reported as incomplete, and so is a picture that the platform lost',
   SLOW,
   async () => {

@@ -88,7 +88,8 @@ export function makeGridHarvest(
   async function returnFrom(pass: Pass, isMoved: boolean) {
     await settling.clearSubStamps(pass.frameId);
     try {
-      if (isMoved && !(await bringBack(pass, settling))) pass.screen.isUnsafeToProbe = true;
+      if (isMoved && !(await bringBack(pass, settling)) && !(await turnBack(pass)))
+        pass.screen.isUnsafeToProbe = true;
     } catch {
       pass.screen.isUnsafeToProbe = true;
       if (crawl.isRunning()) report.warn('לא ניתן לחזור בבטחה למסך; בדיקת הכפתורים שלו נעצרה');
@@ -96,6 +97,23 @@ export function makeGridHarvest(
       await seal.lower();
     }
     if (!crawl.isRunning()) throw new Error('capture_interrupted');
+  }
+
+  /**
+   * Turns the lists back to their first pages and restores the screen again: some servers remember at which page a list was
+   * left. Returns whether the screen is as it was.
+   */
+  async function turnBack(pass: Pass): Promise<boolean> {
+    const { pagesPerGrid } = crawl.now.settings;
+    for (let turns = 0; turns < pagesPerGrid && crawl.isRunning() && !seal.wasLost(); turns++) {
+      const grids = (await probe(pass))?.grids ?? [];
+      const back = grids.flatMap(
+        ({ pager }) => pager?.candidates.filter(({ dir }) => dir === 'prev') ?? [],
+      )[0];
+      if (!back || pagerRefusal(back, isOffLimits)) return turns > 0 && bringBack(pass, settling);
+      await pressPager(pass, back.sub);
+    }
+    return false;
   }
 
   async function walkGrid(
@@ -181,12 +199,7 @@ export function makeGridHarvest(
     const trigger: Trigger = { label, kind: 'paging', swid: Number(sub), grid: meta_index };
     network.trigger = trigger;
     const refusals = seal.watchRefusals(trigger);
-    const putBack = await kept.remember();
-    const hasLanded = await click(sub, { attribute: SUB, frameId: pass.frameId });
-    await putBack(); // restores the cookies and storage after every click; some lists store their page number there
-    await pause(400);
-    const hasRested = await settling.settle(pass.frameId, { wasRefused: () => refusals() > 0 });
-    await putBack();
+    const { hasLanded, hasRested } = await pressPager(pass, sub, () => refusals() > 0);
     network.trigger = undefined;
     const refused = refusals();
     walk.noteRefused(refused);
@@ -204,6 +217,16 @@ export function makeGridHarvest(
     if (!refused) walk.noteScope((await pagerOf(look))?.current || next.page || (await addressOf(pass)));
     const stop = walk.notePage(await sampleColumns(look), refused);
     return stop === 'paging-post-blocked' ? blockedBy(label) : stop;
+  }
+
+  async function pressPager({ frameId }: Pass, sub: string, wasRefused = () => false) {
+    const putBack = await kept.remember();
+    const hasLanded = await click(sub, { attribute: SUB, frameId });
+    await putBack(); // restores the cookies and storage after every click; some lists store their page number there
+    await pause(400);
+    const hasRested = await settling.settle(frameId, { wasRefused });
+    await putBack();
+    return { hasLanded, hasRested };
   }
 
   /** The address of the document with the list. In a frame, the window's address stays the same on all pages. */
