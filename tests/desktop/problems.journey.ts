@@ -133,8 +133,13 @@ test.skipIf(!hasPracticeDesktop)(
       step();
       await expect.poll(starts).toBeGreaterThan(before);
     }
-    const killPage = () => process.kill(renderers(app)[0]!, 'SIGKILL');
     await app.mainView();
+    await app.pageOf('launcher'); // this hidden window starts a little later; it ends with the first page
+    // the oldest process is the window's own
+    const killPage = () =>
+      renderers(app)
+        .slice(0, -1)
+        .forEach((pid) => process.kill(pid, 'SIGKILL'));
 
     for (let time = 0; time < 3; time++) await pageStartsAfter(killPage);
     expect(desktop.notices.shown).toEqual([]);
@@ -145,12 +150,11 @@ test.skipIf(!hasPracticeDesktop)(
     await pageStartsAfter(desktop.notices.shown[0]!.click);
 
     const lines = readFileSync(join(computer.profile, 'crash-log.jsonl'), 'utf8').trim().split('\n');
-    const killed = {
-      kind: 'window_gone',
-      message: 'the window process ended: killed (exit 9)',
-      where: 'main-window/index.html',
-    };
-    expect(lines.map((line) => JSON.parse(line) as CrashEntry)).toMatchObject(Array(4).fill(killed));
+    const entries = lines.map((line) => JSON.parse(line) as CrashEntry);
+    const killed = { kind: 'window_gone', message: 'the window process ended: killed (exit 9)' };
+    expect(entries.filter(({ where }) => where === 'main-window/index.html')).toMatchObject(
+      Array(4).fill(killed),
+    );
 
     for (const pid of renderers(app)) process.kill(pid, 'SIGKILL');
     // the window of the killed page disappears at once, and is closed a little later

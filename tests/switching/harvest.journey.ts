@@ -97,7 +97,7 @@ test(
   'the controls beside a list are clicked even if the server opens the list where it was left',
   SLOW,
   async () => {
-    const crawl = await startCrawl('/grids/left', { ...few, pagesPerGrid: 4, visualSnapshotsPerScreen: 0 });
+    const crawl = await startCrawl('/grids/left', { ...few, pagesPerGrid: 3, visualSnapshotsPerScreen: 0 });
     await crawl.ended();
     expect((await gridOf(crawl)).deep).toMatchObject({ rows_captured: 30 });
     expect(await crawl.effects()).toMatchObject({ 'Count again': 'none' });

@@ -105,12 +105,13 @@ export function makeGridHarvest(
    */
   async function turnBack(pass: Pass): Promise<boolean> {
     const { pagesPerGrid } = crawl.now.settings;
-    for (let turns = 0; turns < pagesPerGrid && crawl.isRunning() && !seal.wasLost(); turns++) {
+    for (let turns = 0; crawl.isRunning() && !seal.wasLost(); turns++) {
       const grids = (await probe(pass))?.grids ?? [];
       const back = grids.flatMap(
         ({ pager }) => pager?.candidates.filter(({ dir }) => dir === 'prev') ?? [],
       )[0];
       if (!back || pagerRefusal(back, isOffLimits)) return turns > 0 && bringBack(pass, settling);
+      if (turns === pagesPerGrid * grids.length) break;
       await pressPager(pass, back.sub);
     }
     return false;
