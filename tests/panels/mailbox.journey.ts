@@ -90,7 +90,7 @@ test('an email that is read stays open when newer ones push it off the list, unt
   await app.text('.mail-subject').toBe('Order 99');
   await expect.poll(() => mailRow(app, 'mail-invoice').count()).toBe(0);
   await app.text('.mail-detail h2').toBe('Invoice 2041');
-  await page.getByText('Showing the first 100 items.').waitFor();
+  await page.getByText('Only recent items are shown.').waitFor();
 
   platform.answer('GET /api/agents/mailbox', { body: { messages: [] } });
   await refresh();

@@ -66,7 +66,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
     untitled: () => t('overview_activity'),
     empty: () => t('overview_noEvents'),
   });
-  for (const { node } of [work, activity]) node.prepend(h('p.panel-hint', () => t('overview_recent')));
+  for (const { node } of [work, activity]) node.prepend(h('p.panel-hint', () => t('list_recent_only')));
   const areas = { map: map.node, work: work.node, activity: activity.node };
   const main = h('.overview-main', { role: 'tabpanel', tabIndex: -1 }, instead, Object.values(areas));
   const detail = detailPane(select, closeDetail, options);
@@ -83,7 +83,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
     h('.overview-toolbar', tabs.node, search, filter),
     notices,
     h('.overview-content', main, detail.node),
-    h('p.panel-hint', () => `${t('overview_recent')} ${t('overview_onlyEvidence')}`),
+    h('p.panel-hint', () => `${t('list_recent_only')} ${t('overview_onlyEvidence')}`),
   );
   const [drawFreshness, drawBusy, drawNotices, drawInstead] = [
     whenDifferent(),

@@ -39,10 +39,11 @@ export function openMailbox() {
 
   const rail = mailRail(reloadList);
   const list = mailList();
-  const isCut = h('p.panel-hint.mail-end', () => t('list_first_only', { count: MOST_LISTED }));
+  /** Shown below a full list. It doesn't say that there are more: the platform gives no total. */
+  const fullNote = h('p.panel-hint.mail-end', () => t('list_recent_only'));
   const listing = panelRead({
     name: 'mailbox_title',
-    content: [list.nodes, isCut],
+    content: [list.nodes, fullNote],
     load: () => own.listMailbox(mailState().agent, { ...mailChoice }),
     paint: keepListing,
   });
@@ -63,7 +64,7 @@ export function openMailbox() {
     const wasOpen = shown?.of;
     rail.paint();
     list.paint();
-    isCut.hidden = mailState().messages.length < MOST_LISTED;
+    fullNote.hidden = mailState().messages.length < MOST_LISTED;
     localize(title, () => t(MAIL_FOLDERS_UI[mailChoice.folder].word));
     paintMailReading();
     // moves the focus if the focused element was removed, or is in a pane that a narrow panel has just hidden
