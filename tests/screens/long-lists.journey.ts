@@ -13,6 +13,11 @@ import {
 } from '../support/screens.ts';
 import { openPanel } from '../support/work-panels.ts';
 
+function isInSight(part: Element) {
+  const { top, bottom } = part.getBoundingClientRect();
+  return top >= 0 && bottom <= innerHeight;
+}
+
 test('far up in a long chat, what is read stays where it is while earlier messages come', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
@@ -128,6 +133,25 @@ test('connections that the owner has scrolled past aren’t asked about before t
   await expect.poll(() => omar.getAttribute('aria-pressed')).toBe('true');
   await expect.poll(() => omar.getAttribute('aria-disabled')).toBe('false');
   await app.text('#embed-host').not.toContain('No answer came');
+
+  platform.answer('PATCH /api/connections/instances/{id}/grants', { status: 500, times: 1 });
+  await omar.click();
+  const why = page.getByText('Could not update the sharing.');
+  await why.waitFor();
+  for (const part of [why, omar]) expect(await part.evaluate(isInSight)).toBe(true);
+});
+
+test('a refresh asks again about connections for which no answer comes', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const grants = 'GET /api/connections/instances/{id}/grants';
+  const answerAgain = platform.answer(grants, { never: true });
+  await openScreen(app, 'channels');
+  await openTab(app, 'sharing');
+  await expect.poll(() => platform.requests(grants).length).toBe(4);
+  answerAgain();
+  await page.locator('#btn-embed-reload').click();
+  await page.locator('[data-connection=connection-photos] .conn-chip[aria-disabled=false]').first().waitFor();
 });
 
 test('far down among hundreds of people who share a system, a refused change is explained in sight', async () => {

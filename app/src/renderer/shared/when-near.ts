@@ -15,7 +15,8 @@ export function whenNear(near: string, atOnce = Infinity) {
   let waiting = new WeakMap<Element, () => unknown>();
   /** The elements that are near, until their turn comes. */
   const due = new Set<Element>();
-  let running = 0;
+  /** The elements for which work is being done, each with an object that stands for its latest work. */
+  const running = new Map<Element, object>();
   const observer = nearnessObserver((changes) => {
     for (const { target, isIntersecting } of changes) due[isIntersecting ? 'add' : 'delete'](target);
     goOn();
@@ -23,19 +24,20 @@ export function whenNear(near: string, atOnce = Infinity) {
 
   function goOn() {
     for (const element of due) {
-      if (running >= atOnce) return;
+      if (running.size >= atOnce) return;
       const work = waiting.get(element);
       forget(element);
-      if (work) void run(work);
+      if (work) void run(element, work);
     }
   }
 
-  async function run(work: () => unknown) {
-    running++;
+  async function run(element: Element, work: () => unknown) {
+    const latest = {};
+    running.set(element, latest);
     try {
       await work();
     } finally {
-      running--;
+      if (running.get(element) === latest) running.delete(element);
       goOn();
     }
   }
@@ -47,8 +49,12 @@ export function whenNear(near: string, atOnce = Infinity) {
   }
 
   return {
-    /** Runs `work` once, as soon as the element is near. */
+    /**
+     * Runs `work` once, as soon as the element is near. Earlier work for the element no longer counts as being done, so
+     * that requests without an answer don't hold up those that follow a refresh.
+     */
     watch(element: Element, work: () => unknown) {
+      running.delete(element);
       waiting.set(element, work);
       observer.observe(element);
     },
@@ -57,6 +63,7 @@ export function whenNear(near: string, atOnce = Infinity) {
     forgetAll() {
       observer.disconnect();
       due.clear();
+      running.clear();
       waiting = new WeakMap();
     },
   };

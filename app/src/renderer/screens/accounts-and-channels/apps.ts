@@ -47,7 +47,7 @@ const readConnected = (entry: unknown) => {
 /** In some of the platform's answers, `answer[name]` is the list itself, in others a record that contains the list. */
 const within = (answer: unknown, name: string) => listIn(asRecord(answer)[name], name);
 
-export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
+export function appsTab({ ctx, wait, clear, sayFailed }: Tab): AppsPane {
   const search = h('input', {
     type: 'search',
     dir: 'auto',
@@ -165,7 +165,6 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
       '.ns-stack.conn-wide-gaps',
       head(t('appsCard.title'), intro),
       search,
-      line,
       view.node,
       h('section', h('h3', t('appsCard.howTitle')), how),
     ),

@@ -21,7 +21,7 @@ const ELSEWHERE = ['facebook', 'google_drive', 'gmail_composio', 'imap', 'mcp'];
 const ROWS_AT_ONCE = 14;
 
 export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connectInApps']): TabPane {
-  const { ctx, line, clear, say } = tab;
+  const { ctx, clear, say } = tab;
   let entries: CatalogEntry[] = [];
   let texts = new Map<string, string>();
   let category: Category | 'all' = 'all';
@@ -163,7 +163,6 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
       h('p.ns-faint', t('plugins_permissions')),
       search,
       categories,
-      line,
       view.node,
     ),
     load: view.reload,

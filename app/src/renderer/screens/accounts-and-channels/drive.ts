@@ -39,7 +39,7 @@ const readView = (entry: unknown): DriveView => {
 };
 
 export function driveTab(tab: Tab): TabPane {
-  const { ctx, line, clear, say, openAndWait } = tab;
+  const { ctx, clear, say, openAndWait } = tab;
 
   const drawn = firstRows(10);
 
@@ -234,7 +234,7 @@ export function driveTab(tab: Tab): TabPane {
   }
 
   return {
-    node: h('.ns-stack.conn-wide-gaps', line, account.node, views.node),
+    node: h('.ns-stack.conn-wide-gaps', account.node, views.node),
     load: () => Promise.all([account.reload(), views.reload()]),
   };
 }

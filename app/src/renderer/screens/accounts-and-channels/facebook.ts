@@ -46,7 +46,7 @@ function readNamed(entry: unknown): NamedConnection {
 }
 
 export function facebookTab(tab: Tab): TabPane {
-  const { ctx, line, clear, say, openAndWait } = tab;
+  const { ctx, clear, say, openAndWait } = tab;
   // built once, so that reading the connection again doesn't clear what the owner is typing
   const advanced = connectForms({ ctx, say, send: call });
   const tokenUpdate = updateForm({ ctx, say, send: call });
@@ -189,7 +189,7 @@ export function facebookTab(tab: Tab): TabPane {
     }
   }
 
-  return { node: h('.ns-stack', line, view.node), load: view.reload };
+  return { node: view.node, load: view.reload };
 }
 
 const instagram = (isConnected: boolean) =>

@@ -23,6 +23,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const shared = openSharedLists(ctx);
   const awaited = {};
   const panes = new Map<string, TabPane>();
+  const grounds = new Set<Tab>();
 
   const kinds: Record<string, [label: string, build: (tab: Tab) => TabPane]> = {
     whatsapp: [t('acc_channels_tab_whatsapp'), whatsAppTab],
@@ -49,7 +50,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
         const tab = tabGround(ctx, shared, awaited, () => panes.get(id)?.load());
         const pane = build(tab);
         panes.set(id, pane);
-        panel.append(tab.wait.node, pane.node);
+        grounds.add(tab);
+        panel.append(tab.wait.node, h('.ns-stack', pane.node, tab.line));
       },
     })),
     ({ id }) => {
@@ -67,6 +69,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   return {
     async refresh() {
       shared.forget();
+      for (const { clear } of grounds) clear();
       await Promise.all([...panes.values()].map((pane) => pane.load()));
     },
     placeOf: () =>

@@ -69,7 +69,7 @@ const readPresets = (answer: unknown) => {
 };
 
 export function mailboxesTab(tab: Tab): TabPane {
-  const { ctx, sharedLists, wait, line, clear, sayFailed } = tab;
+  const { ctx, sharedLists, wait, clear, sayFailed } = tab;
   const connected = statusLine();
   const rows = new Map<string, { row: HTMLElement; access: ReturnType<typeof agentChips> }>();
   const form = connectForm(tab, {
@@ -181,7 +181,6 @@ export function mailboxesTab(tab: Tab): TabPane {
     node: h(
       '.ns-stack.conn-wide-gaps',
       head(t('mailboxCard.title'), t('mailboxCard.subtitle'), open),
-      line,
       connected,
       google,
       form.node,

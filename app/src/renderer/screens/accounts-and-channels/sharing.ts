@@ -33,7 +33,7 @@ const readSocial = (entry: unknown) => {
   };
 };
 
-export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): TabPane {
+export function sharingTab({ ctx, sharedLists, clear, sayFailed }: Tab): TabPane {
   const granted = new Map<string, Set<string>>();
   const initiative = h('details', { hidden: true });
   const initiativeAgents = h('.ns-row.conn-access');
@@ -169,5 +169,5 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
     );
   }
 
-  return { node: h('.ns-stack', line, view.node), load: view.reload };
+  return { node: view.node, load: view.reload };
 }

@@ -24,7 +24,7 @@ import { linkChanges, isLinked, socialAccounts, type Account, type Network } fro
 import { has, t } from './words.ts';
 
 export function socialTab(tab: Tab): TabPane {
-  const { ctx, sharedLists, line, wait, clear, sayFailed, openOutside, openAndWait } = tab;
+  const { ctx, sharedLists, wait, clear, sayFailed, openOutside, openAndWait } = tab;
   const calls = socialAccounts(ctx, sharedLists);
   const refused = statusLine();
   let editor: { id: string; name: string; node: HTMLElement } | undefined;
@@ -219,7 +219,6 @@ export function socialTab(tab: Tab): TabPane {
           benefits.map((one) => h('li', one)),
         ),
       ),
-      line,
       refused,
       view.node,
     ),

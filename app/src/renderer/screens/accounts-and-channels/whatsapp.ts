@@ -53,7 +53,7 @@ function readNumber(entry: unknown) {
 
 const readNumbers = (answer: unknown) => asList(asRecord(answer).numbers).map(readNumber);
 
-export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane {
+export function whatsAppTab({ ctx, wait, clear, sayFailed }: Tab): TabPane {
   let editor: { account: string; node: HTMLElement } | undefined;
   const readAccounts = async () => readNumbers(await ctx.get('/api/waba-onboarding/accounts'));
   const view = loadedView(ctx, {
@@ -229,5 +229,5 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     wait.begin();
   }
 
-  return { node: h('div', line, view.node), load: view.reload };
+  return { node: view.node, load: view.reload };
 }

@@ -52,6 +52,6 @@ export function keyList(ctx: ScreenContext) {
   }
 
   const node = panelSection(t('apiKeysPage.yourKeys'));
-  node.append(line, view.node);
+  node.append(view.node, h('.acc-say', line));
   return { node, reload };
 }

@@ -110,5 +110,5 @@ export function secretList(ctx: ScreenContext) {
     line.scrollIntoView({ block: 'nearest' });
   }
 
-  return { node: h('div', line, view.node), reload };
+  return { node: h('div', view.node, h('.acc-say', line)), reload };
 }
