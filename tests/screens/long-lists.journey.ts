@@ -168,12 +168,13 @@ test('far down among hundreds of people who share a system, a refused change is 
   await rows.nth(15).waitFor();
   await expect.poll(() => rows.count()).toBeLessThan(60);
   await expect.poll(() => countScrolled(rows)).toBeGreaterThan(100);
+  await page.setViewportSize({ width: 516, height: 340 }); // as with large text
   const role = rows.nth(90).getByRole('combobox');
+  await role.scrollIntoViewIfNeeded();
   await role.selectOption('viewer');
   const why = page.locator('dialog[open] [role=alert]');
-  await expect
-    .poll(() => why.evaluate((line) => line.getBoundingClientRect().bottom < innerHeight))
-    .toBe(true);
+  await why.waitFor();
+  for (const part of [why, role]) expect(await part.evaluate(isInSight)).toBe(true);
   await expect.poll(() => role.inputValue()).toBe('editor');
 });
 

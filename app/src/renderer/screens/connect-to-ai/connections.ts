@@ -142,7 +142,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
 
   const refresh = busyButton('', t('refresh'), view.reload);
   const head = h('.ns-row', h('p.muted.ns-grow', t('mcp.tokens.text')), refresh);
-  return { ...view, node: h('.ns-stack', head, line, view.node) };
+  return { ...view, node: h('.ns-stack', head, view.node, h('.acc-say', line)) };
 }
 
 function accessText(scopes: string[], isOneApp: boolean) {

@@ -228,7 +228,7 @@ export function openShareDialog(
 
   const { closed, kept } = ctx.dialog({
     title: tNodes('acc_systems_share', { name: h('bdi', nameOf(system)) }),
-    body: [h('.ns-stack', content, line)],
+    body: h('.ns-stack', content, h('.share-say', line)),
     keeps: {
       ...ctx.copyOf('system', `${id}/invitation`, route`/api/apps/${id}/share`),
       isRecord: false,
