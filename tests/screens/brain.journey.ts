@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { answerWith, card, choose, DIALOG, dropInto, openNotebook, SHEET } from '../support/brain.ts';
 import { carried } from '../support/composer.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { becomeSecondOwner, openScreen, openTab, press } from '../support/screens.ts';
+import { becomeSecondOwner, countScrolled, openScreen, openTab, press } from '../support/screens.ts';
 import { takeClock } from '../support/sidebar.ts';
 
 const UPLOAD = 'POST /api/kb/notebooks/{notebook}/upload';
@@ -234,6 +234,10 @@ test('of a large notebook without counts, the sources are read less and less oft
   await openTab(app, 'chat');
   await press(app, 'All sources (201)');
   await press(app, 'Clear selection', SHEET);
+  const choices = page.locator(`${SHEET} .brain-choice`);
+  await expect.poll(() => countScrolled(choices)).toBeGreaterThan(100);
+  await page.locator(SHEET).getByRole('searchbox').fill('order');
+  await expect.poll(() => choices.count()).toBeLessThan(50);
   await page.locator(SHEET).getByRole('searchbox').fill('order 199');
   await page.locator(SHEET).getByLabel('Order 199').check();
   await page.locator(SHEET).getByRole('searchbox').fill('');

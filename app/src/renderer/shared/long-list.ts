@@ -170,13 +170,21 @@ export function appendRows<Item>(
   return list;
 }
 
-/** Returns a function that builds the list anew from other items, with as many rows as were drawn before. */
+/**
+ * Returns a function that builds the list anew from other items, with as many rows as were drawn before. `search` is the
+ * text by which the items were found: with another text, the list starts again with its first rows.
+ */
 export function rowsAnew<Item>(
   list: () => HTMLElement,
   build: (item: Item) => HTMLElement,
   drawn = firstRows(),
 ) {
-  return (items: readonly Item[]) => appendRows(list(), items, build, drawn);
+  let searched = '';
+  return (items: readonly Item[], search = '') => {
+    if (search !== searched) drawn.room = drawn.step;
+    searched = search;
+    return appendRows(list(), items, build, drawn);
+  };
 }
 
 /** Rebuilds a row only when its item has changed, so the item must contain everything that its row shows. */

@@ -35,7 +35,8 @@ export function chooseSources(brain: Brain, book: OpenNotebook, talk: Conversati
 
   function show() {
     const shown = found();
-    fill(list, shown.length ? rows(shown) : h('p.empty', t(all.length ? 'no_match' : 'chat_needs_sources')));
+    const none = () => h('p.empty', t(all.length ? 'no_match' : 'chat_needs_sources'));
+    fill(list, shown.length ? rows(shown, search.input.value) : none());
   }
 
   function sourceRow(source: Source) {

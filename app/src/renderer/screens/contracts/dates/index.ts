@@ -177,7 +177,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
         if (!state.answer) return trouble ?? loading();
         return [
           trouble,
-          shown().length ? rows(shown()) : h('p.empty', t('No items to display')),
+          shown().length ? rows(shown(), search.value) : h('p.empty', t('No items to display')),
           state.answer?.truncated && muted(t('Only 200 items are shown')),
         ];
       },

@@ -59,7 +59,7 @@ export function clausesView(shell: Shell): View {
   const list = livePart(
     'ns-stack',
     () => [shown(), String(state.failure ?? '')],
-    () => [!!state.failure && errNote(state.failure, load), cards(shown())],
+    () => [!!state.failure && errNote(state.failure, load), cards(shown(), search.value)],
   );
 
   async function open(clause: Clause) {

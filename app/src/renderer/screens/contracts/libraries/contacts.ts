@@ -68,7 +68,7 @@ export function contactsView(shell: Shell): View {
       const found = shown();
       if (!found) return loading();
       if (!found.length) return h('p.empty', t('No contacts to display'));
-      return rows(found);
+      return rows(found, search.value);
     },
   );
 
