@@ -87,16 +87,16 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
   left(query) {
     leftAt = Number(query.get('page')) || leftAt;
     const turn = (page: number, label: string) =>
-      html`<a href="/grids/left?page=${String(page)}">${label}</a>`;
+      html`<button onclick="location = '/grids/left?page=${String(page)}'">${label}</button>`;
     return place(
       'Orders where you left them',
       'left',
       html`${table(leftAt * 10 - 9, 10)}
-        <button>Count again</button>
         <div class="pager">
           ${leftAt > 1 ? html`${turn(1, 'First')} ${turn(leftAt - 1, 'Previous')}` : ''}
           ${leftAt < 3 ? turn(leftAt + 1, 'Next') : ''}
-        </div>`,
+        </div>
+        <button>Count again</button>`,
     );
   },
   /** Two lists whose pages are turned together, by the same value in the address. */

@@ -16,7 +16,7 @@ import type { Queue } from './queue.ts';
 import type { Report } from './report.ts';
 import { SAFETY } from './safety.ts';
 import type { CapturedScreen, ScreenCapture } from './screen-capture.ts';
-import { SUB, type Seal } from './seal.ts';
+import { STAMP, SUB, type Seal } from './seal.ts';
 import type { ContentFrame } from './content-frame.ts';
 import type { Settling } from './settling.ts';
 import { hashString, sameOrigin } from './url-identity.ts';
@@ -38,7 +38,7 @@ export function makeGridHarvest(
 ) {
   const { exec } = calls;
   const probe = ({ frameId }: Pass) =>
-    exec(page.swGridProbe, [{ safety: SAFETY, subAttr: SUB }], frameId).catch(() => null);
+    exec(page.swGridProbe, [{ safety: SAFETY, subAttr: SUB, stampAttr: STAMP }], frameId).catch(() => null);
   const { sampleColumns, scrollDown } = makeGridReading(crawl, calls, settling);
 
   async function harvestRows(screen: CapturedScreen, item: CrawlItem, frame: ContentFrame | null) {
@@ -153,8 +153,20 @@ export function makeGridHarvest(
     if (!walk.hasPager) return;
     const isKnown = queue.isView(url) && wereReadElsewhere(rowKeysOf(look), crawl.rowsRead, url);
     const refusal = walk.beginPages(isSealed, isKnown);
+    const onFirstPage = walk.rows.count;
     if (!refusal) await turnPages(look);
-    else if (refusal !== 'rows-read-before') reportSkippedPaging(walk.grid, isSealed);
+    if (isKnown || walk.rows.count > onFirstPage) passOverPager(look);
+    if (refusal && refusal !== 'rows-read-before') reportSkippedPaging(walk.grid, isSealed);
+  }
+
+  /**
+   * Marks the controls that turn the pages of a list that was read, so that they aren't clicked once more. Some servers
+   * would then open the list at its last page, where the screen's other controls can't be found again.
+   */
+  function passOverPager({ pass, walk }: Look) {
+    const turning = new Set(walk.grid.pager?.candidates.flatMap(({ swids }) => swids));
+    for (const control of recordOf(pass)?.interactive ?? [])
+      if (turning.has(control.swid)) control.effect = 'skipped:list-read';
   }
 
   function reportSkippedPaging({ pager }: GridEntry, isSealed: boolean) {

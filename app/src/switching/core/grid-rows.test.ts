@@ -70,6 +70,9 @@ test('the record of a table keeps as many rows as it had, and gains columns and 
     columns: [{ header: 'Item', kind: 'text', values_total: 2 }, { header: '' }, { header: 'Port' }],
     ...{ rows: [rows[0]], missing_columns: [2] },
   });
+  const headless = { columns: [], rows: [['Honey']] };
+  fillTable(headless, { ...found, headers: [], rows: [['Honey'], ['Tea'], ['Salt']] });
+  expect(headless.columns).toMatchObject([{ header: '', sample_wide: ['Honey', 'Tea', 'Salt'] }]);
   const empty = { columns: [{ header: 'Item' }], rows: [['Honey']] };
   fillTable(empty, { ...found, rows: [] });
   expect(empty).toEqual({ columns: [{ header: 'Item' }], rows: [['Honey']], deep: found.deep });

@@ -179,7 +179,9 @@ export interface GridResult {
 export function fillTable(table: TableRecord, { deep, rows, headers }: GridResult) {
   table.deep = deep;
   if (!rows.length) return;
-  const width = Math.max(table.columns.length, headers.length);
+  // a list without headings, such as contacts, has no columns so far
+  const widest = () => rows.reduce((most, row) => Math.max(most, row.length), 0);
+  const width = Math.max(table.columns.length, headers.length) || widest();
   const columns = Array.from({ length: width }, (_, at) => ({
     ...table.columns[at],
     header: headers[at] || table.columns[at]?.header || '',

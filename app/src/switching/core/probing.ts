@@ -101,6 +101,7 @@ export function makeProbing(
       (control) =>
         !control.disabled &&
         !control.of_field &&
+        !control.effect &&
         !/^(?:link|external)$/.test(control.kind) &&
         (control.label || control.icon) &&
         !isKnown(pass, control),

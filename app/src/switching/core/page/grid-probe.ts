@@ -18,6 +18,7 @@ type List =
 interface GridProbeOptions {
   safety?: Partial<Record<List, string[]>>;
   subAttr?: string;
+  stampAttr?: string;
 }
 
 export interface PagerCandidate {
@@ -27,6 +28,8 @@ export interface PagerCandidate {
   dir: 'next' | 'prev' | 'page' | 'edge' | 'other';
   href: string;
   tag: string;
+  /** The numbers that the element, and the entry around it, have among the page's controls. */
+  swids: number[];
 }
 
 const PAGERS =
@@ -119,7 +122,7 @@ function totalIn(text: string): number {
   return isListed ? numberIn(before ?? inBrackets) : 0;
 }
 
-export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}) {
+export function swGridProbe({ safety = {}, subAttr = '', stampAttr = '' }: GridProbeOptions = {}) {
   const attribute = subAttr || 'data-qve2-swid-sub';
   const matcher = (list: List) => {
     const patterns = (safety[list] ?? []).map((source) => new RegExp(source, 'i'));
@@ -254,7 +257,10 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
               ? 'edge'
               : 'other';
       const href = addressOf(element);
-      return { sub: stamp(element), label, dir, href, tag: element.tagName.toLowerCase() };
+      const swids = turning
+        .filter((one) => deepContains(one, element) && stampAttr && one.hasAttribute(stampAttr))
+        .map((one) => Number(one.getAttribute(stampAttr)));
+      return { sub: stamp(element), label, dir, href, tag: element.tagName.toLowerCase(), swids };
     });
   }
 
