@@ -136,5 +136,24 @@ export const mailPages: Pages = {
         <a href="/office/rooms">Rooms</a>`,
     ),
   'GET /office/rooms': () => officePage('Rooms', [], html`<p>The blue one has a view.</p>`),
+  /** Opening a letter marks it as read. The first one is new. */
+  'GET /letters': () =>
+    officePage(
+      'Letters',
+      [],
+      html`<table>
+        ${[1, 2, 3].map(
+          (id) =>
+            html`<tr class="${id === 1 ? 'letter unread' : 'letter'}">
+              <td><a href="/letters/${String(id)}">Order ${String(id)}</a></td>
+            </tr>`,
+        )}
+      </table>`,
+    ),
+  'GET /letters/{id}': ({ wrote }, id) => {
+    if (id === '1') wrote('that letter 1 was read');
+    const before = `location = '/letters/${Number(id) - 1}'`;
+    return officePage(`Order ${id}`, [], html`<button onclick="${before}">Newer</button>`);
+  },
   'GET /api/mail-accounts': () => ({ type: 'application/json', body: mailAnswer }),
 };

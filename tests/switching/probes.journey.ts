@@ -132,6 +132,18 @@ test('a page that opens in a frame beside the clicked control is captured too', 
   expect(openedFrom(await crawl.screens())).toEqual(['page  < ', 'page Show the returns < ']);
 });
 
+test(
+  'a letter that the owner hasn’t read stays unread, also if a button in another letter leads to it',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/letters');
+    await crawl.ended();
+    const opened = (await crawl.screens()).map(({ meta }) => String(meta['url']).replace(/.*\/letters/, ''));
+    expect(opened).toEqual(['', '/2', '/3']);
+    expect(crawl.writes()).toEqual([]);
+  },
+);
+
 test('a page that never loads doesn’t delay a pause', SLOW, async () => {
   const crawl = await startCrawl('/trouble/silent');
   const isAwaited = () => crawl.application.received().some(({ path }) => path === '/bad/silent');

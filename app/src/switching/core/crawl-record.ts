@@ -133,6 +133,8 @@ export interface CrawlRecord {
    * For `named-records.ts`: pages whose path may contain a record's name, and how often two names had similar pages.
    */
   named?: { pages: Record<string, { names: string[]; look: string }>; same: Record<string, number> };
+  /** Messages that the owner hasn't read yet, as `recordOf` names them. They are never opened. */
+  unread?: string[];
   /** By folder, how many addresses in it were files instead of pages. */
   files?: Record<string, number>;
   /** The addresses of the first and the last page that loaded. */

@@ -102,6 +102,7 @@ export function makeProbing(
         !control.disabled &&
         !control.of_field &&
         !control.effect &&
+        !control.unread &&
         !/^(?:link|external)$/.test(control.kind) &&
         (control.label || control.icon) &&
         !isKnown(pass, control),

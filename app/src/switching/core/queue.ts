@@ -12,6 +12,7 @@ import {
   kindOfPage,
   normalizeUrl,
   recordIds,
+  recordOf,
   sameOrigin,
   templatePath,
   withoutNumbers,
@@ -67,7 +68,7 @@ interface LinkedScreen {
     tables: { columns: { header: string }[] }[];
     forms?: object[];
     nav: Link[];
-    interactive: (Link & { kind: string; high_stakes: boolean })[];
+    interactive: (Link & { kind: string; high_stakes: boolean; unread?: true })[];
   };
   frameLinks: string[];
 }
@@ -282,6 +283,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     if (!normalized || visited[normalized]) return false;
     if (!sameOrigin(url, allowedOrigins) || isUnsafeNavigation(url)) return false;
     if (FILE.test(parseUrl(url)?.pathname ?? '') || GUARDED.test(url)) return false;
+    if (crawl.now.unread?.includes(recordOf(url))) return false;
     if (queue.some((one) => normalizeUrl(one.url).normalized === normalized)) return false;
     if (settings.maxDepth > 0 && item.depth >= settings.maxDepth) {
       report.warn('depth_limit_reached');
@@ -325,6 +327,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
       return true;
     },
     enqueueFrom({ key, meta, frameLinks }: LinkedScreen, item: CrawlItem): number {
+      const unread = meta.interactive.flatMap((link) => (link.unread && recordOf(link.href)) || []);
+      if (unread.length) crawl.now.unread = [...new Set([...(crawl.now.unread ?? []), ...unread])];
       const links = meta.interactive.filter(
         ({ kind, high_stakes, label }) => kind === 'link' && (!high_stakes || opensForm(label)),
       );

@@ -10,6 +10,7 @@ import { makePageScripts } from './page-scripts.ts';
 import { makeRefusedWrites } from './refused-writes.ts';
 import type { Report } from './report.ts';
 import { requestGuard, type RequestDecision } from './seal-rules.ts';
+import { recordOf } from './url-identity.ts';
 
 export const STAMP = 'data-qve2-swid';
 export const SUB = `${STAMP}-sub`;
@@ -102,6 +103,8 @@ export function makeSeal(
 
   function decide({ request, resourceType }: PausedRequest): RequestDecision {
     const { url, method, headers, postData = '' } = request;
+    if (resourceType === 'Document' && crawl.now.unread?.includes(recordOf(url)))
+      return { allow: false, reason: 'unread', contract: false };
     try {
       return requestGuard(
         {

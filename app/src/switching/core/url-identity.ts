@@ -46,6 +46,8 @@ export const templatePath = (path: string) =>
     .map((segment) => (isIdSegment(segment) ? '{id}' : segment))
     .join('/');
 
+const isId = (key: string, value: string) => ID_KEYS.has(key.toLowerCase()) || isIdSegment(value);
+
 const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
 
 const known = new Map<string, UrlIdentity>();
@@ -74,7 +76,6 @@ function identityOf(raw: string): UrlIdentity {
     (route && `#${route}`);
 
   const pathTemplate = templatePath(url.pathname);
-  const isId = (key: string, value: string) => ID_KEYS.has(key.toLowerCase()) || isIdSegment(value);
   return {
     normalized: put(
       url.pathname,
@@ -108,6 +109,15 @@ export const folderOf = (address: string) => {
 /** The ids of records in the query of an address. */
 export const recordIds = ({ searchParams }: URL) =>
   [...searchParams].flatMap(([key, value]) => (ID_KEYS.has(key.toLowerCase()) ? [value] : []));
+
+/** Identifies the record that an address shows, whatever else the address says. Empty if it names none. */
+export function recordOf(address: string): string {
+  const { normalized, template } = normalizeUrl(asRead(address));
+  const url = template.includes('{id}') && parseUrl(normalized);
+  if (!url) return '';
+  const ids = [...url.searchParams].filter(([key, value]) => isId(key, value));
+  return [url.pathname, ...ids.map((pair) => pair.join('='))].join(' ');
+}
 
 export function sameOrigin(address: string, origins: string[]): boolean {
   const url = parseUrl(address);

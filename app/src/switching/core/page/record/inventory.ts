@@ -39,6 +39,8 @@ export interface InventoryEntry {
   icon_class?: string;
   /** The control only opens a field's choices, which are already in the form's record, so it needn't be clicked. */
   of_field?: true;
+  /** The control belongs to a message that the owner hasn't read yet. Opening it might mark it as read. */
+  unread?: true;
 }
 
 export function collectInventory(stampAttr: string, most: number, safety: Safety) {
@@ -77,6 +79,7 @@ export function collectInventory(stampAttr: string, most: number, safety: Safety
         scripted === 'write' || matches(destructive, label) || (href !== '' && matches(unsafe, href)),
       effect: '',
       ...(isOfField(element) && { of_field: true }),
+      ...(isUnread(element) && { unread: true }),
     });
   });
   if (truncated) cuts.any = true;
@@ -91,8 +94,18 @@ function isOfField(element: HTMLElement): boolean {
     : selectBehind(element) !== undefined;
 }
 
+/** Whether the control is in a row that its classes call unread. In a menu, they tell that a folder has new messages. */
+function isUnread(element: HTMLElement): boolean {
+  const row = deepClosest(element, 'tr, li, article, [role=row], [role=listitem], [role=option]') ?? element;
+  return /(?:^|[\s_-])un(?:read|seen)(?:$|[\s_-])/i.test(row.getAttribute('class') ?? '') && !isInMenu(row);
+}
+
 const scriptKind = (written: string) =>
   /\bvoid\b/i.test(written) || /^javascript:;?$/i.test(written) ? 'action' : 'postback';
+
+const isInMenu = (element: Element) =>
+  element.matches('[role=menuitem], [role=treeitem]') ||
+  element.closest('nav, [role=menu], [role=menubar], aside, .sidebar, #sidebar') !== null;
 
 const withoutFragment = (address: string) => address.replace(/#.*/s, '');
 
@@ -106,8 +119,7 @@ function kindOf(element: Element, href: string, isInForm: boolean): string {
     return staysHere ? 'anchor' : 'link';
   }
   if (role === 'tab') return 'tab';
-  const isInMenu = element.closest('nav, [role=menu], [role=menubar], aside, .sidebar, #sidebar') !== null;
-  if (role === 'menuitem' || role === 'treeitem' || isInMenu) return 'menu';
+  if (isInMenu(element)) return 'menu';
   const unfolds = element.hasAttribute('aria-expanded') || element.hasAttribute('aria-haspopup');
   if (unfolds || role === 'switch' || role === 'checkbox' || element.tagName === 'SUMMARY') return 'toggle';
   if (isButton || role === 'button' || type === 'button')
