@@ -76,7 +76,7 @@ const runningAlready = ({
     marks: /^$/,
   },
   // links of the page that is open, since opening the first page again might sign out
-  menus: { pages: [''], links: 'nav a' },
+  menus: { pages: [''], links: ':is(nav, [role=navigation]) a' },
   rows: async () => new Map(file ? [[file, [digestOf(file)]]] : []),
   stop: async () => {},
 });
@@ -127,6 +127,7 @@ export async function walk(wish: Wish): Promise<boolean> {
         const { queued, captured, probes, current } = now;
         const done = `${captured} screens, ${probes} clicks, ${queued} waiting`;
         console.log(`${minutesSince(began)} min: ${done}, now ${current}`);
+        keepSent(capture, name);
       }
       if (capture.status !== 'paused') continue;
       const barNow = await pageAt(app, barAddress);
@@ -138,6 +139,7 @@ export async function walk(wish: Wish): Promise<boolean> {
     }
     const { probes, writesBlocked, warnings } = capture.stats;
     const changed = changedRows(before, await old.rows(), old.marks);
+    keepSent(capture, name);
     const report = {
       minutes: minutesSince(began),
       ...{ status: capture.status, screens: capture.screens.size, probes, writesBlocked, stops },
@@ -163,6 +165,18 @@ export async function walk(wish: Wish): Promise<boolean> {
   }
 }
 
+function keepSent({ screens, network }: KeptCapture, name: string) {
+  const folder = `.local/walks/${name.replace(/\W+/g, '-') || 'practice'}`;
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(`${folder}/network.json`, JSON.stringify(network, null, 1));
+  for (const [at, { meta, files }] of [...screens.values()].entries()) {
+    const place = `${folder}/${String(at).padStart(3, '0')}`;
+    writeFileSync(`${place}.json`, JSON.stringify(meta, null, 1));
+    for (const [part, { type, data }] of Object.entries(files))
+      writeFileSync(`${place}-${part}.${type.split('/')[1] ?? 'txt'}`, data);
+  }
+}
+
 const minutesSince = (began: number) => Math.round((Date.now() - began) / 6000) / 10;
 
 async function signIn(page: Page, { user, password }: RunningApplication) {
@@ -176,6 +190,8 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
   if (user) await page.locator('input[type=password]').first().waitFor();
   // scripts may still replace the fields, which would empty them
   await page.waitForLoadState('networkidle', { timeout: 10_000 }).catch(() => {});
+  // the server may take longer than usual to open the first page
+  const opened = user ? page.waitForEvent('load').catch(() => {}) : undefined;
   // sets the values by script: typed keys go to the page that has the focus, which Playwright can't move
   await page.evaluate(
     (given) => {
@@ -191,6 +207,7 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
     },
     { user, password },
   );
+  await opened;
 }
 
 /** The links in the application's own menus, including those that open only while the pointer is on them. */
