@@ -71,6 +71,10 @@ test('the menus in the rows of a list count as the same, unless they differ', ()
   for (const row of [1, 2, 3])
     note(cell(row, 3), at('/shops'), `frame:https://shop.example/shops/${row}`, []);
   expect(effectOf(cell(4, 3), at('/shops'))).toBe('frame:https://shop.example/shops/{id}');
+  const contact = (id: number) => ({ ...control(`Guest ${id}`), tag: 'tr', selector: `#contact${id}` });
+  for (const id of [1, 2, 3])
+    note(contact(id), at('/contacts'), `frame:https://shop.example/contacts?id=${id}`, []);
+  expect(effectOf(contact(4), at('/contacts'))).toBe('frame:https://shop.example/contacts?id={id}');
   for (const row of [1, 2]) note(control('Open', row), at('/orders'), `navigate:/orders/${row}`, []);
   expect(effectOf(control('Open', 3), at('/orders'))).toBeUndefined();
 });

@@ -12,7 +12,13 @@ const ENOUGH_ROWS = 3;
 const IN_ROW = /(?:^| )t[rd]\b/;
 const ROW_PLACE = /((?:^| )tr[^ ]*?):nth-of-type\(\d+\)|\d+(?=[^ ]* > td)/g;
 
-type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'>;
+type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'> & { tag?: string };
+
+/** Whether the control is itself a row of a list, such as a contact. */
+const isRow = ({ tag }: Named) => tag === 'tr';
+/** The control's selector without the place of its row. */
+const columnOf = (control: Named) =>
+  isRow(control) ? control.selector.replace(/\d+\)?$/, '') : control.selector.replace(ROW_PLACE, '$1');
 
 /** Whether the control may submit a form or change something. The effect of such a control depends on its form. */
 const maySend = ({ label, kind }: Named) =>
@@ -45,7 +51,7 @@ export function makeKnownControls({ pressed }: Crawl) {
   /** Two ways to recognise a control that every row of a list has: by name, or by column if each has another label. */
   const rowsOf = (control: Named, { make }: Place) => [
     `${nameOf(control)} rows ${make}`,
-    `${hashString(control.selector.replace(ROW_PLACE, '$1'))} column ${make}`,
+    `${hashString(columnOf(control))} column ${make}`,
   ];
 
   /** The keys stored since the last click outside menus and dialogs, for `forgetLast`. */
@@ -77,7 +83,7 @@ export function makeKnownControls({ pressed }: Crawl) {
     keep(`${name} ${outcome}`, effect);
     for (const one of placesOf(control, place)) keep(one, effect);
     if (isKnown) keep(`${name} everywhere`, effect);
-    if (IN_ROW.test(control.selector)) keepRow(control, place, effect);
+    if (isRow(control) || IN_ROW.test(control.selector)) keepRow(control, place, effect);
     return isKnown;
   }
 
