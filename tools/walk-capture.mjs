@@ -8,6 +8,8 @@
 //                                                   can't be captured and has to say so
 //   node tools/walk-capture.mjs http://127.0.0.1:8000/admin/ --user admin --password … --file db.sqlite3
 //
+// All that was sent is then in `.local/walks`: records, markup and pictures, to be looked at.
+//
 // `--secrets one,two` also searches all that is sent for these texts. `--from /orders` starts at that page;
 // `--settings '{"maxScreens":20}'` ends the capture sooner; `--minutes 20` breaks it off after 20 minutes and reports.
 import { parseArgs } from 'node:util';

@@ -187,7 +187,7 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
       .getByRole('link', { name: /^(?:sign|log) ?in$/i })
       .first()
       .click();
-  if (user) await page.locator('input[type=password]').first().waitFor();
+  if (user) await page.locator('input[type=password]').first().waitFor({ state: 'attached' });
   // scripts may still replace the fields, which would empty them
   await page.waitForLoadState('networkidle', { timeout: 10_000 }).catch(() => {});
   // the server may take longer than usual to open the first page
