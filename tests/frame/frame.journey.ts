@@ -81,6 +81,18 @@ test('the folded sidebar shows pictures with names, its edge can be moved, and t
   await width(app, '#sidebar').toBe(464);
 });
 
+test('in a narrow window a screen can be closed, and gives way to a panel', async () => {
+  const app = await openSized(900);
+  const { page } = app;
+  await offerTestScreens(app);
+  for (const way of ['#btn-embed-close', '#btn-mail-entry']) {
+    await page.locator('#btn-social').click();
+    await page.locator('#embed-pane').waitFor();
+    await page.locator(way).click();
+    await page.locator('#embed-pane').waitFor({ state: 'hidden' });
+  }
+});
+
 test('in a narrow window the pane opened last is shown, and the others return when there is room', async () => {
   const app = await openSized(900);
   const { page } = app;

@@ -75,8 +75,10 @@ export const screens = {
 export function startScreenPane() {
   onMainArea(() => open && mainArea() !== areaOf(open.name) && leave());
   sidePane.shareRoomWith(() => (open && mainArea() !== 'screen' ? widthFor(mainArea()) : 0));
-  // a narrow window hides the chat, a wide window shows it beside the screen again
-  window.addEventListener('resize', () => open && giveMainArea(areaOf(open.name)));
+  // A narrow window hides the chat, a wide window shows it beside the screen again. A screen that is being closed mustn't
+  // take the main area back: the sidebar may unfold at that moment, which counts as a resize.
+  const isClosing = () => ['chat', 'panel'].includes(mainArea());
+  window.addEventListener('resize', () => open && !isClosing() && giveMainArea(areaOf(open.name)));
   // rebuilds the screen after all other listeners have handled the change of language or business
   const afterwards = (rebuild: (opening: Opening) => unknown) => {
     const opening = open;
