@@ -127,7 +127,6 @@ export async function walk(wish: Wish): Promise<boolean> {
         const { queued, captured, probes, current } = now;
         const done = `${captured} screens, ${probes} clicks, ${queued} waiting`;
         console.log(`${minutesSince(began)} min: ${done}, now ${current}`);
-        keepSent(capture, name);
       }
       if (capture.status !== 'paused') continue;
       const barNow = await pageAt(app, barAddress);
