@@ -286,6 +286,17 @@ test('what the owner wrote and an agent then deleted or moved comes back as the 
   expect(readFolder(folder)).toEqual(present);
 });
 
+test('what the owner wrote into a file that an agent then moved again can be brought back by itself', async () => {
+  const { folder, at } = await makePlace({ bill: 'old' });
+  await agentRuns(folder, () => renameSync(at('bill'), at('sorted bill')));
+  fillFolder(folder, { 'sorted bill': 'old, and paid' });
+  await agentRuns(folder, () => renameSync(at('sorted bill'), at('bill of May')));
+  expect(await listed()).toEqual(['deleted bill', 'added bill of May', 'deleted sorted bill']);
+  for (const name of ['bill', 'bill of May', 'sorted bill'])
+    expect(await undo(talk, at(name))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ bill: 'old', 'sorted bill': 'old, and paid' });
+});
+
 test('undo brings back the report that the owner wrote last, not one that the agent had archived before', async () => {
   const { folder, at } = await makePlace({ report: 'January' });
   await agentRuns(folder, () => renameSync(at('report'), at('archived')));
@@ -404,19 +415,23 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
   },
 );
 
-test('undo brings a deleted file back as closed as it was, also where new files are shared', async (context) => {
-  const { folder, at } = await makePlace({ pay: 'secret' });
+test('undo brings a deleted file back as closed as it was, also where new files are shared, and gives back tags', async (context) => {
+  const { folder, at } = await makePlace({ pay: 'secret', rates: 'old', new: 'new' });
   chmodSync(at('pay'), 0o640);
   const tags = { 'user.note': '6869' };
-  await giveAttributes(at('pay'), tags);
+  for (const name of ['pay', 'rates']) await giveAttributes(at(name), tags);
   await giveAttributes(folder, {
     [INHERITED_LIST]: listWith({ accounts: [65534], groups: [] }, 0o770),
   });
   if (!(await attributesOf([folder])).size) return context.skip(); // not every disk supports access lists
-  await agentRuns(folder, () => rmSync(at('pay')));
-  expect(await undo(talk, at('pay'))).toMatchObject({ ok: true });
-  const own = (await attributesOf([at('pay')])).get(at('pay'));
-  expect([own, statSync(at('pay')).mode & 0o777]).toEqual([tags, 0o640]);
+  await agentRuns(folder, () => {
+    rmSync(at('pay'));
+    renameSync(at('new'), at('rates'));
+  });
+  for (const name of ['pay', 'rates']) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
+  const own = await attributesOf([at('pay'), at('rates')]);
+  expect([own.get(at('pay')), statSync(at('pay')).mode & 0o777]).toEqual([tags, 0o640]);
+  expect(own.get(at('rates'))).toMatchObject(tags);
 });
 
 test('undo gives a file its mode back if a command has changed it, but not if the owner has', async () => {

@@ -5,7 +5,7 @@
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { chmod, existsSync, lstat, onDisk } from '../foundation/exact-names.ts';
-import { giveAttributes } from '../foundation/file-attributes.ts';
+import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
@@ -177,13 +177,23 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     await foldJournals(before);
     const row = { owner_id: owner, answer: 'undo' };
     await writeAsOwner({ source: before, target: place, replaces, keepsTime: true, row });
+    const attributes = (rel && noted(point?.attributes, rel)) || {};
     // a new file gets an access list from its folder, which may let others in
-    if (!was) await giveAttributes(place, (rel && noted(point?.attributes, rel)) || {});
+    if (!was) await giveAttributes(place, attributes);
+    else await giveLostTags(place, attributes);
   }
   const now = await stateNow(place);
   const change = { rel: basename(place), was, now, undone: true } as const;
   await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });
   return { ok: true, saved_path: place, ...(discarded && { discarded }) };
+}
+
+/** Programs such as `sed -i` put a new file in the old one's place, without its tags. The owner's newer tags stay. */
+async function giveLostTags(place: string, saved: Attributes) {
+  const tags = Object.entries(saved).filter(([name]) => name.startsWith('user.'));
+  if (!tags.length) return;
+  const present = (await attributesOf([place])).get(place);
+  await giveAttributes(place, { ...Object.fromEntries(tags), ...present });
 }
 
 interface PartOfPoint {
@@ -266,10 +276,13 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
     // the owner may have made a new file under the name of one that the agent had moved away
     const isAnother = known?.left === null && was && !isSameWas(known.was, was);
-    const file = known && !isAnother ? known : { ...change, was, first: was, rowIds: [], byProgram: false };
+    // an agent had made or moved the file here, and has now deleted it with what the owner wrote into it since
+    const hadOwnersWork = known?.created && left === null && !isOn;
+    const isFirst = !known || isAnother || hadOwnersWork;
+    const file = isFirst ? { ...change, was, first: was, rowIds: [], byProgram: false } : known;
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
-    const isDoubtful = file.doubtful || doubtful || !isOn;
+    const isDoubtful = file.doubtful || doubtful || !(isOn || isFirst);
     const latest = { left, was, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
     filed.set(place, Object.assign(file, latest));
   }
