@@ -360,6 +360,31 @@ test('what the owner may have saved during one command can be restored after the
   expect(readFolder(folder)).toEqual({ page: 'by Maya', notes: 'a day of my notes' });
 });
 
+test('lists that an agent ruined while an editor was open, and then sorted, come back as they were', async () => {
+  const { folder, at } = await makePlace({ prices: 'old', notes: 'old' });
+  openEditor(folder);
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  fillFolder(folder, { prices: 'ruined', notes: 'perhaps mine' });
+  await end?.();
+  await agentRuns(folder, () => {
+    renameSync(at('prices'), at('prices of May'));
+    rmSync(at('notes'));
+  });
+  const id = (await list()).at(-1)?.id ?? '';
+  const plan = await preview(id);
+  const files = plan.ok ? plan.files : [];
+  const confirmed = files.map((file) => (file.yours ? { ...file, keep: true as const } : file));
+  expect(await restore(id, confirmed)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({
+    prices: 'old',
+    'prices of May': 'ruined',
+    notes: 'old',
+    'notes (2)': 'perhaps mine',
+  });
+});
+
 test('photos that the owner moves in between the first write of a run and its first command can be restored', async () => {
   const { computer, folder, at } = await makePlace({ notes: 'old' });
   await beforeStep(folder, origin, { kind: 'write_file', agent_id: 'maya', place: [folder] });

@@ -163,6 +163,8 @@ interface Version {
   yours?: 'yes' | 'maybe' | undefined;
   /** Where a copy of the owner's newer work is kept, if an agent deleted it before this version; else empty. */
   deleted?: string | undefined;
+  /** The copy `deleted` may also be the agent's work: it was changed while both were at work, and was closed since. */
+  isUnsure?: boolean | undefined;
   /** A copy with the owner's newer work from before agents changed it to this version, if one is kept. */
   owners?: string | undefined;
 }
@@ -178,11 +180,12 @@ interface Change {
   isBack: boolean;
   /** The file was deleted or replaced while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
+  held?: object | undefined;
   /** The version that the change replaced was written by the app itself; see `FileChange`. */
   wasWritten?: true | undefined;
 }
 
-interface OwnersWork extends Pick<Version, 'yours' | 'deleted'> {
+interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure'> {
   /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
   moved?: string[];
   /**
@@ -295,7 +298,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       if (last?.state !== null || !(saved || last.deleted)) return undefined;
       return copy && (await holdsNothing(copy)) ? last : undefined;
     }
-    for (const { was, now, beside, isBack, wasOpen, wasWritten } of inOrder(place)) {
+    for (const { was, now, beside, isBack, wasOpen, held, wasWritten } of inOrder(place)) {
       let before =
         (await versionAmong(known, was)) ??
         (wasWritten && known.findLast(({ digest }) => digest)) ??
@@ -317,13 +320,15 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const isGone = now.state === null;
       const yours = isGone ? undefined : before.yours;
       const last = was.copy || before.copy || before.owners;
-      const deleted = (isGone && before.yours) || wasOpen ? (last ?? '') : before.deleted;
+      const hadWork = (isGone && before.yours) || wasOpen;
+      const deleted = hadWork ? (last ?? '') : before.deleted;
+      const isUnsure = hadWork ? before.yours === 'maybe' && !held : before.isUnsure;
       const owners = before.yours && last;
       if (owners) moved.push(owners);
       if (isGone) gone = beside ? '' : deleted || saved;
       if (isGone && deleted && isMixed) displaced ||= saved;
       isMixed ||= !isGone && before.state !== null;
-      known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted, owners });
+      known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted, isUnsure, owners });
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
     const version = (await versionAmong(known, present)) ?? (await deletionBefore(present));

@@ -140,6 +140,8 @@ export async function planRestore(
   const newer = new Map<string, string>();
   const movedAway: string[] = [];
   const displaced = new Map<string, string>();
+  /** Saved files that come back although an agent deleted a newer version, as that may be the agent's work. */
+  const unsure = new Set<string>();
   const incomplete = new Set<string | undefined>();
   const ownModes = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
@@ -154,12 +156,18 @@ export async function planRestore(
       deleted,
       moved = [],
       displaced: copyOfOther,
+      isUnsure,
     } = isOfCommits(point, rel)
       ? {}
       : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
-    movedAway.push(...moved.filter((copy) => copy !== deleted));
-    if (copyOfOther && belongsTo(rel) === undefined) displaced.set(rel, copyOfOther);
-    if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
+    const isAlone = belongsTo(rel) === undefined;
+    const comesBeside =
+      isUnsure && isAlone && isSaved.has(rel) && deleted && !(await isDatabase(deleted)) ? deleted : '';
+    movedAway.push(...moved.filter((copy) => copy !== deleted || comesBeside));
+    const other = comesBeside || copyOfOther;
+    if (other && isAlone) displaced.set(rel, other);
+    if (comesBeside) unsure.add(rel);
+    else if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const copy = isSaved.has(rel) && !marked.has(rel) && (await stat(saved).catch(() => undefined));
     const mode = copy ? await owners.ownMode(place, copy.mode) : undefined;
@@ -168,8 +176,9 @@ export async function planRestore(
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
-  for (const rel of displaced.keys()) if (!isWanted(rel, newer.has(rel))) displaced.delete(rel);
-  await offerBeside(target, files, { newer, displaced });
+  for (const rel of displaced.keys())
+    if (!unsure.has(rel) && !isWanted(rel, newer.has(rel))) displaced.delete(rel);
+  await offerBeside(target, files, { newer, displaced, unsure });
   // inseparable files all come back as the owner had them, or all as saved
   for (const { rel, yours } of files) if (yours && !newer.has(rel)) incomplete.add(belongsTo(rel));
   files.push(...(await asNewRepositories(repositories, files, target)));
@@ -231,12 +240,17 @@ async function keepMovedVersions(
 /**
  * Offers to bring back files whose names are taken by others since an agent deleted them: a scanner, for example, numbers
  * its files anew. They would come back as "scan (2).pdf". The owner is asked, since the other file may also be the same
- * one made again, such as a page of a website. Leaves out files whose content stays under another name.
+ * one made again, such as a page of a website. Those in `unsure` come back unasked, since they may be the owner's
+ * latest. Leaves out files whose content stays under another name.
  */
 async function offerBeside(
   { point, folder }: Restorable,
   files: PlannedFile[],
-  { newer, displaced }: { newer: Map<string, string>; displaced: ReadonlyMap<string, string> },
+  {
+    newer,
+    displaced,
+    unsure,
+  }: { newer: Map<string, string>; displaced: ReadonlyMap<string, string>; unsure: ReadonlySet<string> },
 ) {
   const isSaved = new Set(point.manifest);
   const staying = displaced.size ? files.filter(({ does, yours }) => does === 'remove' && yours) : [];
@@ -265,7 +279,7 @@ async function offerBeside(
     if (known >= 0) files.splice(known, 1); // an earlier restore has brought it back already
     if ((await isThere(join(folder, beside))) || (await anyOf(alike, hasContent))) continue;
     newer.set(beside, copy);
-    files.push({ rel: beside, does: 'recreate', seen: '', yours: 'maybe' });
+    files.push({ rel: beside, does: 'recreate', seen: '', ...(!unsure.has(rel) && { yours: 'maybe' }) });
   }
 }
 
