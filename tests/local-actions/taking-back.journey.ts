@@ -110,12 +110,14 @@ test('what a command changes where nothing was saved is told to the agent and th
     join(website, 'page.html'),
   ];
   expect((await outcome).result).toMatchObject({ exit_code: 0, not_undoable: { files, count: 4 } });
+  // a restore of another folder asks about these: the owner may have saved them while the command ran
+  const others = 'beside';
   expect(await app.qv2.workChanges('agent-maya', 'talk')).toMatchObject({
     files: [
-      { path: files[0], status: 'deleted', unknown: true },
-      { path: files[1], status: 'changed', unknown: true },
+      { path: files[0], status: 'deleted', unknown: true, others },
+      { path: files[1], status: 'changed', unknown: true, others },
       { path: files[2], status: 'changed', unknown: true },
-      { path: files[3], status: 'changed', unknown: true },
+      { path: files[3], status: 'changed', unknown: true, others },
     ],
   });
 });

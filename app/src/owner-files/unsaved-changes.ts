@@ -27,7 +27,7 @@ import { isOwnersWork } from './before-step.ts';
 import { unsavedVersions } from './owners-changes.ts';
 import { REUSED_MS } from './restore-points.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
-import { isWatched, lackedByPoints, MOMENT_MS } from './step-watch.ts';
+import { isWatched, lackedByPoints } from './step-watch.ts';
 
 /** For how many seconds listing the files may delay a command's start, and listing them again may delay its result. */
 const LONGEST = { before: 1, after: 5 };
@@ -130,12 +130,12 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command: s
     // a web server writes in its website's folder all the time
     const outside = [...files.keys()].flatMap((path) => (isAtHome(path) ? [] : { path, isNew: false }));
     for (const place of written ? await writtenByOthers(outside, written) : []) files.delete(place);
-    const beside = Date.now() - beganAt > MOMENT_MS && { beside: true as const };
     const { owner_id = '' } = loadConfig();
     for (const folder of [home, parse(home).root]) {
       const own = [...files].filter(([place]) => !isWatched(place) && isAtHome(place) === (folder === home));
       const changes = own.map(([place, states]) => ({ rel: pathBelow(folder, place), ...states }));
-      if (own.length) await noteChanges({ folder, owner_id, conversation_id, ...beside, files: changes });
+      // the command worked in another folder, so these may be the owner's changes, however short it was
+      if (own.length) await noteChanges({ folder, owner_id, conversation_id, beside: true, files: changes });
     }
     return [...files.keys()];
   };
