@@ -67,6 +67,13 @@ export async function madeByAgents(
     'target' in file ? links.get(file.rel) === file.target : isSameState(made.get(file.rel) ?? null, file);
 }
 
+/** Whether agents' programs have deleted or moved any of these files of a folder since the time `since`. */
+export async function lostToAgents(rels: string[], folder: string, since: number): Promise<boolean> {
+  const places = new Set(rels.map((rel) => join(folder, rel)));
+  const steps = await changesSince(since, (changes) => !isByOwner(changes));
+  return steps.some((step) => step.files.some(({ rel, now }) => !now && places.has(join(step.folder, rel))));
+}
+
 /**
  * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and where
  * no copy of it was kept. Removing such a file would destroy the only copy. With `restored`, the folder that a restore is

@@ -23,6 +23,7 @@ import {
   type SurveyedFile,
 } from './folder-survey.ts';
 import {
+  lostToAgents,
   madeByAgents,
   movedFromUnsaved,
   ownersChanges,
@@ -66,15 +67,15 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
 }
 
 /**
- * Whether the folder is still the one that was saved. A folder that was made again counts if it holds a saved file; a
- * different folder to which a link now leads doesn't.
+ * Whether the folder is still the one that was saved. A folder that was made again counts if it holds a saved file, or
+ * if an agent's program has deleted one: the agent began anew. A different folder to which a link now leads doesn't.
  */
 export async function isSameFolder({ point, folder }: Restorable): Promise<boolean> {
   const { birthtimeMs = point.folder_born } = (await unlessMissing(stat(folder))) ?? {};
   if (!point.folder_born || Math.abs(birthtimeMs - point.folder_born) < TIME_TOLERANCE_MS) return true;
   if (folder !== point.folder) return false;
   for (const rel of point.manifest) if (await isThere(join(folder, rel))) return true;
-  return false;
+  return lostToAgents(point.manifest, folder, point.at_ms);
 }
 
 /**

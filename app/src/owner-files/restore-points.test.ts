@@ -31,6 +31,7 @@ import { makeShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { survey } from './folder-survey.ts';
 import * as points from './restore-points.ts';
+import { noteChanges } from './step-changes.ts';
 
 /** Each of these tests starts many programs. */
 vi.setConfig({ testTimeout: 90_000 });
@@ -476,6 +477,13 @@ test('a restore goes only into the folder that was saved', async () => {
   expect(await refusal()).toBe('different_folder');
   fillFolder(folder, { a: 'made again' });
   expect(await restore(point.id)).toMatchObject({ ok: true, restored: 1 });
+
+  rmSync(join(folder, 'a'));
+  expect(await refusal()).toBe('different_folder');
+  // as after "rm -rf work; mkdir work" by an agent
+  const deleted = { rel: 'a', was: { size: 5, mtimeMs: 1000 }, now: null };
+  await noteChanges({ folder, owner_id: '', conversation_id: 'talk', files: [deleted] });
+  expect(await restore(point.id)).toMatchObject({ ok: true, came_back: 1 });
 });
 
 test('a deleted folder comes back, also beside one that was made at the same moment', async () => {
