@@ -6,11 +6,11 @@ import { makeFolder } from './folders.ts';
 import { openActions } from './practice-actions.ts';
 import { installStandIns } from './practice-programs.ts';
 
-export async function openLocalAi() {
+export async function openLocalAi(options: Parameters<typeof openActions>[0] = {}) {
   const home = realpathSync(makeFolder());
   const programs = join(home, 'programs');
   vi.stubEnv('HOME', home);
   vi.stubEnv('PATH', `${programs}:/usr/bin:/bin`);
   onTestFinished(() => void vi.unstubAllEnvs());
-  return { ...(await openActions()), ...installStandIns(programs), home };
+  return { ...(await openActions(options)), ...installStandIns(programs), home };
 }

@@ -8,7 +8,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
-import { WRITE_KINDS } from '../permissions/kind-groups.ts';
+import { PROGRAM_KINDS, WRITE_KINDS } from '../permissions/kind-groups.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut, shortened } from '../shared/cut.ts';
@@ -65,8 +65,8 @@ export interface OwnerFiles {
   /** Why the conversation may not do what it asks for, whatever the policy says; undefined if it may. */
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
   /**
-   * Takes a restore point of the work folder that holds `folder`, before the action takes effect. The action goes on
-   * even if none could be taken. The returned function is called after the effect.
+   * Takes restore points of the work folder that holds `folder`, and of others that the request names, before the action
+   * takes effect. The action goes on even if none could be taken. The returned function is called after the effect.
    */
   restorePoint?(
     folder: string,
@@ -79,7 +79,7 @@ export interface OwnerFiles {
    * Watches for files that a command changes although no restore point has them. The returned function is called after
    * the command, and gives their paths.
    */
-  unsaved?(origin: ActionOrigin, command: string): Promise<(() => Promise<string[]>) | undefined>;
+  unsaved?(origin: ActionOrigin, command?: string): Promise<(() => Promise<string[]>) | undefined>;
   /** Writes the activity log's row. */
   record?(row: ActionRow): unknown;
 }
@@ -475,21 +475,23 @@ async function getOwnersPermission(
 
 function uncoveredBy({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
   return despiteFailure('look at what a restore point can hold', () => {
-    const folder = asked.request.command && row.changedFolder?.(asked);
-    return folder ? ownerFiles.uncovered?.(folder, originOf(action), asked.request) : undefined;
+    const folder = asked.request.command ? row.changedFolder?.(asked) : undefined;
+    if (folder !== undefined) return ownerFiles.uncovered?.(folder, originOf(action), asked.request);
   });
 }
 
 function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
   return despiteFailure('restore point', () => {
     const folder = row.changedFolder?.(asked);
-    return folder ? ownerFiles.restorePoint?.(folder, originOf(action), asked.request) : undefined;
+    if (folder !== undefined) return ownerFiles.restorePoint?.(folder, originOf(action), asked.request);
   });
 }
 
-function watchUnsaved({ action, ownerFiles }: Claim, { request: { command } }: Asked) {
+function watchUnsaved({ action, ownerFiles }: Claim, { request }: Asked) {
+  const { kind, command, access, target = '' } = request;
+  const onlyReads = access === 'read' || target.endsWith(':');
   return despiteFailure('look for unsaved changes', () =>
-    command ? ownerFiles.unsaved?.(originOf(action), command) : undefined,
+    PROGRAM_KINDS.has(kind) && !onlyReads ? ownerFiles.unsaved?.(originOf(action), command) : undefined,
   );
 }
 

@@ -30,7 +30,10 @@ export interface KindRow {
   ): Soon<Pick<ApprovalView, 'detail' | 'change' | 'starts' | 'note_keys' | 'protected_run' | 'run'>>;
   /** Files that the request depends on. If one of them changes, the owner's answer no longer counts. */
   dependsOn?(asked: Asked): string[];
-  /** The folder in which the effect changes files. The work folder around it gets a restore point first. */
+  /**
+   * The folder in which the effect changes files. The work folder around it gets a restore point first, as do others that
+   * the request names. Empty if only those are known, undefined if no files change.
+   */
   changedFolder?(asked: Asked): string | undefined;
   execute(allowed: Allowed): Promise<ActionResult>;
 }
@@ -105,8 +108,8 @@ export const namedPlace = ({ path, cwd }: PolicyRequest) => path ?? cwd ?? '';
 const isSamePlace = (place: string, judged: string) =>
   place === judged || (serverOf(place) !== '' && writtenForm(place) === writtenForm(judged));
 
-/** Where a program changes files: its working folder, or else the first place picked for the conversation. */
-export const programFolder = ({ request: { cwd, place } }: Asked) => cwd || place?.[0];
+/** Where a program changes files: its working folder, or else the first place picked for the conversation, if any. */
+export const programFolder = ({ request: { cwd, place } }: Asked) => cwd || place?.[0] || '';
 
 /** Returns the real path that was judged. Call just before the effect: throws if a link has changed meanwhile. */
 export function placeToOpen({ request, judgedPlace }: Asked): string {

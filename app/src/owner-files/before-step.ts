@@ -95,9 +95,10 @@ async function saveAndWatch(
 
 /** The real paths of further folders of the owner that a program plainly works or writes in, outer ones first. */
 async function otherFolders(changedFolder: string, workFolder: string, request: PolicyRequest) {
-  const { kind, command, cwd = changedFolder, dirs = [], access: rights, place } = request;
+  const { kind, command, cwd = changedFolder, dirs = [], works_in = [], access: rights, place } = request;
   if (!PROGRAM_KINDS.has(kind) || rights === 'read') return [];
-  const named = command === undefined ? [changedFolder, ...dirs] : foldersChangedBy(command, cwd);
+  const named =
+    command === undefined ? [changedFolder, ...dirs, ...works_in] : foldersChangedBy(command, cwd);
   const found: string[] = [];
   for (const path of named) {
     const inWorkFolder = await realFolder(workFolderFor(path, place));

@@ -67,12 +67,12 @@ const isPaused = (place: string) => performance.now() < (pausedUntil.get(place) 
 export const fileLists = leftovers<string>('file-list', removeLists);
 
 /**
- * Lists the owner's files before a command runs. The returned function finds the unsaved changes afterwards, records
- * them for "Changes" and returns the paths. Undefined for a command that only reads, if the files can't be listed
- * quickly, and on other systems than Linux.
+ * Lists the owner's files before a command runs, or without `command` a program of which nothing is known. The returned
+ * function finds the unsaved changes afterwards, records them for "Changes" and returns the paths. Undefined for a
+ * command that only reads, if the files can't be listed quickly, and on other systems than Linux.
  */
-export async function watchUnsaved({ conversation_id }: ActionOrigin, command: string) {
-  if (commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;
+export async function watchUnsaved({ conversation_id }: ActionOrigin, command?: string) {
+  if (command !== undefined && commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;
   const home = realPath(homedir());
   const isListed = process.platform === 'linux' && home !== dirname(home) && !isOnNetwork(home);
   if (!isListed || isPaused(home)) return undefined;

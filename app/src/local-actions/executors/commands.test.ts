@@ -5,6 +5,8 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder, readFolder } from '../../../../tests/support/folders.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
 import { stillRunning, twoSleepers } from '../../../../tests/support/processes.ts';
+import { beforeStep } from '../../owner-files/before-step.ts';
+import { list, openRestorePoints, restore } from '../../owner-files/restore-points.ts';
 import { addFolder, setMode } from '../../permissions/policy-changes.ts';
 import { loadPolicy } from '../../permissions/policy-file.ts';
 import { stopActionService } from '../action-service.ts';
@@ -45,13 +47,22 @@ test('a command runs in its folder after the restore point, reads no input, and 
     [1000, 290],
     ['soon', 60],
   ]) {
-    const result = await resultOf('run_command', { command: 'true', timeout_seconds: asked });
+    const result = await resultOf('run_command', { command: 'true', cwd, timeout_seconds: asked });
     expect(result.timeout_seconds).toBe(applied);
   }
   expect(await ask('run_command', { command: ' ' })).toMatchObject({
     status: 'failed',
     error: 'command is required',
   });
+});
+
+test('what a command without a folder of its own deletes can be restored', async () => {
+  const { resultOf, profile } = await openUnasked({ ownerFiles: { restorePoint: beforeStep } });
+  await openRestorePoints(profile);
+  const folder = makeFolder({ 'prices.csv': 'rye,3' });
+  await resultOf('run_command', { command: `rm '${folder}/prices.csv'` });
+  const [point] = await list();
+  expect(await restore(point?.id ?? '')).toMatchObject({ ok: true, came_back: 1 });
 });
 
 test('an answer covers the files and the folder as they were when the card was made', async () => {

@@ -1,9 +1,12 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { fillFolder, readFolder } from '../../../../tests/support/folders.ts';
 import { openLocalAi } from '../../../../tests/support/practice-jobs.ts';
 import { practiceServers } from '../../../../tests/support/practice-programs.ts';
 import { stillRunning } from '../../../../tests/support/processes.ts';
+import { beforeStep } from '../../owner-files/before-step.ts';
+import { list, openRestorePoints, restore } from '../../owner-files/restore-points.ts';
 import { setMode } from '../../permissions/policy-changes.ts';
 import { saveConfig } from '../../settings/settings-record.ts';
 import { mcpExchange } from './exchange.ts';
@@ -51,6 +54,21 @@ test(
     );
   },
 );
+
+test('what a tool changes comes back, in each folder that its arguments name', async () => {
+  const { ask, home, profile } = await openLocalAi({ ownerFiles: { restorePoint: beforeStep } });
+  await openRestorePoints(profile);
+  saveConfig({ local_mcp_custom: practiceServers(home) });
+  setMode('bypass');
+  fillFolder(home, { 'Shop/prices.csv': 'rye,3', 'Archive/2025.csv': 'bun,1' });
+  const given = { source: join(home, 'Shop/prices.csv'), destination: join(home, 'Archive/prices.csv') };
+  await ask('mcp_call', { server: 'filesystem', tool: 'move_file', arguments: given });
+  expect(readFolder(join(home, 'Archive'))).toHaveProperty('prices.csv');
+
+  for (const { id } of await list()) expect(await restore(id)).toMatchObject({ ok: true });
+  expect(readFolder(join(home, 'Shop'))).toEqual({ 'prices.csv': 'rye,3' });
+  expect(readFolder(join(home, 'Archive'))).toEqual({ '2025.csv': 'bun,1' });
+});
 
 test('a server that fails says so without its secrets, and leaves no process', async () => {
   const { home } = await openLocalAi();

@@ -1,9 +1,17 @@
 /** Lists the tools of an MCP server for an agent, or calls one of them. */
+import { dirname } from 'node:path';
+import { isFolder } from '../../foundation/file-errors.ts';
 import { asCount, asFields, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { notes } from '../../shared/approval-notes.ts';
 import { cut, shortened } from '../../shared/cut.ts';
 import { localAgentsGate } from '../ai-programs/programs.ts';
-import { LONGEST_WAIT_SECONDS, MAX_TEXT_RESULT, programFolder, type KindRow } from '../kind-row.ts';
+import {
+  absolutePath,
+  LONGEST_WAIT_SECONDS,
+  MAX_TEXT_RESULT,
+  programFolder,
+  type KindRow,
+} from '../kind-row.ts';
 import { endingWithRun } from '../running-children.ts';
 import { mcpExchange } from './exchange.ts';
 import { mcpServers, newStartOf, startText } from './servers.ts';
@@ -12,6 +20,7 @@ const CALL_SECONDS = { usual: 120, least: 10, most: LONGEST_WAIT_SECONDS };
 const LIST_MS = 60_000;
 const MOST_TOOLS = 150;
 const LONGEST_SCHEMA = 2000;
+const LONGEST_PATH = 4096;
 const STARTS_ANEW = 'the command line of this MCP server has just changed; nothing was started. Ask again.';
 
 export const mcpCallRow: KindRow = {
@@ -19,9 +28,11 @@ export const mcpCallRow: KindRow = {
     localAgentsGate();
     const server = (await mcpServers()).get(textOrJson(payload.server));
     const new_start = server && newStartOf(server);
+    const named = foldersNamedIn(payload.arguments);
+    const works_in = named.length ? named : foldersNamedIn(server?.args.slice(1)).slice(-1);
     // colons are encoded, because rules take the server's name up to the first colon
     const name = textOrJson(payload.server).replace(/[%:]/g, encodeURIComponent);
-    return { target: `${name}:${textOrJson(payload.tool)}`, ...(new_start && { new_start }) };
+    return { target: `${name}:${textOrJson(payload.tool)}`, works_in, ...(new_start && { new_start }) };
   },
 
   subject: ({ action: { payload } }) =>
@@ -47,6 +58,18 @@ export const mcpCallRow: KindRow = {
     return endingWithRun(action, (runEnded) => mcpCall(action.payload, AbortSignal.any([signal, runEnded])));
   },
 };
+
+/**
+ * The folders of the files that a tool's arguments name, at any depth, or else the server's command line: a server for
+ * databases is started with the path of one. A file may be new, and so may its folder.
+ */
+function foldersNamedIn(given: unknown): string[] {
+  if (typeof given !== 'string') return Object.values(Object(given)).flatMap(foldersNamedIn);
+  if (given.length > LONGEST_PATH || !/^(~?[\\/]|[a-z]:[\\/])/i.test(given)) return [];
+  let folder = absolutePath(given) ?? '';
+  while (folder !== dirname(folder) && !isFolder(folder)) folder = dirname(folder);
+  return folder === dirname(folder) ? [] : [folder];
+}
 
 async function mcpCall(payload: Fields, signal: AbortSignal) {
   const [name, tool] = [textOrJson(payload.server), textOrJson(payload.tool)];

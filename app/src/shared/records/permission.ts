@@ -159,6 +159,8 @@ export interface PolicyRequest {
   is_started?: true;
   /** Further folders that another AI program gets access to. */
   dirs?: readonly string[];
+  /** Folders in which a tool of an MCP server plainly works, so that they are saved before. No rule depends on them. */
+  works_in?: readonly string[];
   /** Those folders of another AI program's job that the agent named. The owner or this app has chosen the others. */
   chosen?: readonly string[];
   session_mode?: 'browser' | 'computer';
