@@ -152,8 +152,15 @@ export const mailPages: Pages = {
     ),
   'GET /letters/{id}': ({ wrote }, id) => {
     if (id === '1') wrote('that letter 1 was read');
-    const before = `location = '/letters/${Number(id) - 1}'`;
-    return officePage(`Order ${id}`, [], html`<button onclick="${before}">Newer</button>`);
+    // like many applications, the page ignores further clicks while another page opens
+    const before = `this.value = 'busy'; location = '/letters/${Number(id) - 1}'`;
+    const details = 'this.previousElementSibling.value || (this.nextElementSibling.hidden = false)';
+    return officePage(
+      `Order ${id}`,
+      [],
+      html`<button onclick="${before}">Newer</button><button onclick="${details}">Details</button>
+        <p hidden>Sent by the mill</p>`,
+    );
   },
   'GET /api/mail-accounts': () => ({ type: 'application/json', body: mailAnswer }),
 };

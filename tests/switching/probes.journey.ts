@@ -138,8 +138,10 @@ test(
   async () => {
     const crawl = await startCrawl('/letters');
     await crawl.ended();
+    const [, second] = await crawl.screens();
+    expect(effectsOf(second!)).toMatchObject({ Details: 'variant' });
     const opened = (await crawl.screens()).map(({ meta }) => String(meta['url']).replace(/.*\/letters/, ''));
-    expect(opened).toEqual(['', '/2', '/3']);
+    expect([...new Set(opened)]).toEqual(['', '/2', '/3']);
     expect(crawl.writes()).toEqual([]);
   },
 );

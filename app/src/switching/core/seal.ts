@@ -49,6 +49,8 @@ export function makeSeal(
   let isProven = false;
   let isListeningForEnd = false;
   let beforeSending = async () => {};
+  /** How many pages the captured page tried to open and couldn't. */
+  let pagesRefused = 0;
 
   const isAttached = () => state.tab !== '' && state.tab === crawl.record?.tabId;
   const command = (method: string, values: object = {}) =>
@@ -104,7 +106,7 @@ export function makeSeal(
   function decide({ request, resourceType }: PausedRequest): RequestDecision {
     const { url, method, headers, postData = '' } = request;
     if (resourceType === 'Document' && crawl.now.unread?.includes(recordOf(url)))
-      return { allow: false, reason: 'unread', contract: false };
+      return { allow: false, reason: 'marks-as-read', contract: true };
     try {
       return requestGuard(
         {
@@ -131,6 +133,7 @@ export function makeSeal(
         if (network.trigger) await beforeSending().catch(() => {});
         return void (await command('Fetch.continueRequest', { requestId }));
       }
+      if (resourceType === 'Document') pagesRefused++;
       if (contract) writes.hold({ ...request, reason, type: resourceType, body: request.postData ?? '' });
       await command('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
       if (networkId)
@@ -158,6 +161,7 @@ export function makeSeal(
     /** Whether requests are being intercepted. Only then may controls be clicked that could change data. */
     isLive: () => isAttached() && state.isSealed,
     wasLost: () => state.wasLost,
+    pagesRefused: () => pagesRefused,
     /** Call this when a new page is opened, since the connection to the new page hasn't been tested yet. */
     forgetPage() {
       state.tab = '';

@@ -72,6 +72,7 @@ export function makeTrying(
       const { version } = network;
       const refusals = () => crawl.now.stats.writesBlocked ?? 0;
       const refusedBefore = refusals();
+      const pagesBefore = seal.pagesRefused();
       const putBack = await kept.remember();
       network.trigger = trigger;
       if (!(await clicks.click(swid, { attribute: in_overlay ? SUB : STAMP, frameId }))) return undefined;
@@ -99,8 +100,8 @@ export function makeTrying(
         /** The address on another site that the page tried to open. Empty if there was none. */
         elsewhere: settling.takeStray(),
         wasRefused: wasRefused(),
-        /** Whether the page still waits for a request that was refused, maybe for ever. */
-        isStuck: !isIdle && wasRefused() && settling.isMoving(),
+        /** Whether the page still waits for a request or another page that was refused, maybe for ever. */
+        isStuck: seal.pagesRefused() > pagesBefore || (!isIdle && wasRefused() && settling.isMoving()),
       };
     },
   };
