@@ -194,7 +194,8 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
   // sets the values by script: typed keys go to the page that has the focus, which Playwright can't move
   await page.evaluate(
     (given) => {
-      const secret = document.querySelector<HTMLInputElement>('input[type=password]');
+      const secrets = [...document.querySelectorAll<HTMLInputElement>('input[type=password]')];
+      const secret = secrets.find((one) => one.checkVisibility()) ?? secrets[0];
       const name = secret?.form?.querySelector<HTMLInputElement>(
         ':is(input:not([type]), input[type=text], input[type=email])[name]',
       );
