@@ -15,6 +15,7 @@ export const mailSecrets = {
   column: 'poppy.seed.77',
   word: 'Zimtschnecke',
   setting: 'whisk-and-3-eggs',
+  plainSetting: 'Strudel',
   defined: 'oven_key_5520',
   hidden: 'under-the-counter-6',
   attribute: 'flour+water=1886',
@@ -94,6 +95,11 @@ ${s.manyLines}
       <tr>
         <td>shop_secret</td>
         <td style="${ink}">${s.setting}</td>
+        <td>yes</td>
+      </tr>
+      <tr>
+        <td>shop_password</td>
+        <td style="${ink}">${s.plainSetting}</td>
         <td>yes</td>
       </tr>
     </table>

@@ -2,6 +2,7 @@
 import type { Crawl } from './crawl-record.ts';
 import type { GridPictures } from './grid-pictures.ts';
 import type { FoundGrid, GridWalk } from './grid-walk.ts';
+import { withoutWords } from './known-secrets.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Pass } from './pass.ts';
 import type { Settling } from './settling.ts';
@@ -13,7 +14,8 @@ export interface Look {
   seen: GridPictures;
 }
 
-export function makeGridReading(crawl: Crawl, { exec, coverSecrets }: PageCalls, settling: Settling) {
+export function makeGridReading(crawl: Crawl, calls: PageCalls, settling: Settling) {
+  const { exec } = calls;
   const settle = ({ frameId }: Pass) => settling.settle(frameId);
 
   async function read({ pass, walk }: Look): Promise<FoundGrid | null> {
@@ -21,8 +23,8 @@ export function makeGridReading(crawl: Crawl, { exec, coverSecrets }: PageCalls,
     const found = await exec(page.swGridRead, [{ metaIndex }], pass.frameId).catch(() => null);
     if (!found?.found) return null;
     // learns the page's secrets now, to hide them in the rows: the page may no longer show them at the upload
-    await coverSecrets();
-    return found;
+    await calls.coverSecrets();
+    return withoutWords(found, calls.words);
   }
 
   const scroll = ({ pass, walk }: Look, how: Parameters<typeof page.swGridScroll>[0]) =>
