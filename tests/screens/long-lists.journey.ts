@@ -14,8 +14,9 @@ import {
 import { openPanel } from '../support/work-panels.ts';
 
 function isInSight(part: Element) {
-  const { top, bottom } = part.getBoundingClientRect();
-  return top >= 0 && bottom <= innerHeight;
+  const { top, bottom, left, right } = part.getBoundingClientRect();
+  const isOnTop = part.contains(document.elementFromPoint((left + right) / 2, (top + bottom) / 2));
+  return top >= 0 && bottom <= innerHeight && isOnTop;
 }
 
 test('far up in a long chat, what is read stays where it is while earlier messages come', async () => {
@@ -135,6 +136,7 @@ test('connections that the owner has scrolled past aren’t asked about before t
   await app.text('#embed-host').not.toContain('No answer came');
 
   platform.answer('PATCH /api/connections/instances/{id}/grants', { status: 500, times: 1 });
+  await omar.evaluate((chip) => chip.scrollIntoView({ block: 'end' }));
   await omar.click();
   const why = page.getByText('Could not update the sharing.');
   await why.waitFor();
@@ -170,7 +172,7 @@ test('far down among hundreds of people who share a system, a refused change is 
   await expect.poll(() => countScrolled(rows)).toBeGreaterThan(100);
   await page.setViewportSize({ width: 516, height: 340 }); // as with large text
   const role = rows.nth(90).getByRole('combobox');
-  await role.scrollIntoViewIfNeeded();
+  await role.focus();
   await role.selectOption('viewer');
   const why = page.locator('dialog[open] [role=alert]');
   await why.waitFor();

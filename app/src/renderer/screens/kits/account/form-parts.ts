@@ -27,4 +27,14 @@ export function status(
   sayFailed(line, thrown, isFailure ? errorText(value) : String(value || ''));
   line.hidden = !value;
   if (look === 'error') reportIfCovered(line, thrown);
+  if (value) uncoverFocused(line);
+}
+
+/** Scrolls the control that the owner has just used out from under the line, if the line sticks to the end of a list. */
+function uncoverFocused(line: HTMLElement) {
+  const say = line.closest('.acc-say, .share-say');
+  const focused = document.activeElement;
+  if (!say || !focused || focused.contains(say)) return;
+  const [over, under] = [say, focused].map((part) => part.getBoundingClientRect()) as [DOMRect, DOMRect];
+  if (under.top < over.bottom && under.bottom > over.top) focused.scrollIntoView({ block: 'nearest' });
 }
