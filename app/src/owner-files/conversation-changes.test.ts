@@ -286,6 +286,19 @@ test('what the owner wrote and an agent then deleted or moved comes back as the 
   expect(readFolder(folder)).toEqual(present);
 });
 
+test('a letter that an agent wrote anew and then filed comes back as the owner had it', async () => {
+  const { folder, at } = await makePlace({ letter: 'draft' });
+  await agentRuns(folder, () => fillFolder(folder, { list: 'new' }));
+  fillFolder(folder, { letter: 'a day of work' });
+  await agentWrites(at('letter'), 'by Maya');
+  await agentRuns(folder, () => renameSync(at('letter'), at('filed letter')));
+  const plan = await preview((await list()).at(-1)?.id ?? '');
+  const files = plan.ok ? plan.files : [];
+  const confirmed = files.map((file) => (file.yours ? { ...file, keep: true as const } : file));
+  expect(await restore(plan.ok ? plan.id : '', confirmed)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ letter: 'a day of work' });
+});
+
 test('what the owner wrote into a file that an agent then moved again can be brought back by itself', async () => {
   const { folder, at } = await makePlace({ bill: 'old' });
   await agentRuns(folder, () => renameSync(at('bill'), at('sorted bill')));

@@ -326,7 +326,9 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       }
       const isGone = now.state === null;
       const yours = isGone ? undefined : before.yours;
-      const last = was.copy || before.copy || before.owners;
+      const itself = was.copy || before.copy;
+      // an agent may have written the whole file anew, so its version needn't have what the owner wrote
+      const last = wasOpen ? itself || before.owners : before.owners || itself;
       const hadWork = (isGone && before.yours) || wasOpen;
       const deleted = hadWork ? (last ?? '') : before.deleted;
       const isUnsure = hadWork ? before.yours === 'maybe' && !held : before.isUnsure;
@@ -335,7 +337,13 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       if (isGone) gone = beside ? '' : deleted || saved;
       if (isGone && deleted && isMixed) displaced ||= saved;
       isMixed ||= !isGone && before.state !== null;
-      known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted, isUnsure, owners });
+      known.push({
+        ...now,
+        yours: yours ?? (beside ? 'maybe' : undefined),
+        deleted,
+        isUnsure,
+        owners: beside ? '' : owners,
+      });
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
     const version = (await versionAmong(known, present)) ?? (await deletionBefore(present));
