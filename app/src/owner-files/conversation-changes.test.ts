@@ -300,14 +300,25 @@ test('a letter that an agent wrote anew and then filed comes back as the owner h
 });
 
 test('what the owner wrote into a file that an agent then moved again can be brought back by itself', async () => {
-  const { folder, at } = await makePlace({ bill: 'old' });
-  await agentRuns(folder, () => renameSync(at('bill'), at('sorted bill')));
-  fillFolder(folder, { 'sorted bill': 'old, and paid' });
-  await agentRuns(folder, () => renameSync(at('sorted bill'), at('bill of May')));
-  expect(await listed()).toEqual(['deleted bill', 'added bill of May', 'deleted sorted bill']);
-  for (const name of ['bill', 'bill of May', 'sorted bill'])
-    expect(await undo(talk, at(name))).toMatchObject({ ok: true });
-  expect(readFolder(folder)).toEqual({ bill: 'old', 'sorted bill': 'old, and paid' });
+  const { folder, at } = await makePlace({ bill: 'old', letter: 'old' });
+  await agentRuns(folder, () => {
+    for (const name of ['bill', 'letter']) renameSync(at(name), at(`sorted ${name}`));
+  });
+  fillFolder(folder, { 'sorted bill': 'old, and paid', 'sorted letter': 'old, and sent' });
+  await agentRuns(folder, () => fillFolder(folder, { 'sorted letter': 'old, and sent in May' }));
+  await agentRuns(folder, () => {
+    for (const name of ['bill', 'letter']) renameSync(at(`sorted ${name}`), at(`${name} of May`));
+  });
+  const moved = ['bill', 'letter'].flatMap((name) => [`deleted ${name}`, `added ${name} of May`]);
+  expect(await listed()).toEqual([...moved, 'deleted sorted bill', 'deleted sorted letter']);
+  for (const { path } of (await changes(talk)).files)
+    expect(await undo(talk, path)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({
+    bill: 'old',
+    letter: 'old',
+    'sorted bill': 'old, and paid',
+    'sorted letter': 'old, and sent',
+  });
 });
 
 test('undo brings back the report that the owner wrote last, not one that the agent had archived before', async () => {
@@ -386,16 +397,18 @@ test('lists that an agent ruined while an editor was open, and then sorted, come
     rmSync(at('notes'));
   });
   const id = (await list()).at(-1)?.id ?? '';
-  const plan = await preview(id);
-  const files = plan.ok ? plan.files : [];
-  const confirmed = files.map((file) => (file.yours ? { ...file, keep: true as const } : file));
-  expect(await restore(id, confirmed)).toMatchObject({ ok: true });
-  expect(readFolder(folder)).toEqual({
-    prices: 'old',
-    'prices of May': 'ruined',
-    notes: 'old',
-    'notes (2)': 'perhaps mine',
-  });
+  for (const _ of ['once', 'again']) {
+    const plan = await preview(id);
+    const files = plan.ok ? plan.files : [];
+    const confirmed = files.map((file) => (file.yours ? { ...file, keep: true as const } : file));
+    expect(await restore(id, confirmed)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({
+      prices: 'old',
+      'prices of May': 'ruined',
+      notes: 'old',
+      'notes (2)': 'perhaps mine',
+    });
+  }
 });
 
 test('photos that the owner moves in between the first write of a run and its first command can be restored', async () => {

@@ -66,6 +66,8 @@ interface ChangedFile {
   doubtful: boolean;
   /** A program had the file open when an agent deleted or replaced it. */
   wasOpen: boolean;
+  /** The path of a copy with what the owner wrote between the conversation's changes, if there is one. */
+  owners?: string;
 }
 
 interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram' | 'first'> {
@@ -276,10 +278,14 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
     // the owner may have made a new file under the name of one that the agent had moved away
     const isAnother = known?.left === null && was && !isSameWas(known.was, was);
+    const owners = isOn ? known?.owners : change.before;
     // an agent had made or moved the file here, and has now deleted it with what the owner wrote into it since
-    const hadOwnersWork = known?.created && left === null && !isOn;
+    const hadOwnersWork = known?.created && left === null && (owners || !isOn);
     const isFirst = !known || isAnother || hadOwnersWork;
-    const file = isFirst ? { ...change, was, first: was, rowIds: [], byProgram: false } : known;
+    const file: ChangedFile = isFirst
+      ? { ...change, was, first: was, rowIds: [], byProgram: false }
+      : Object.assign(known, { owners });
+    if (hadOwnersWork) Object.assign(file, { created: false, before: owners });
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
     const isDoubtful = file.doubtful || doubtful || !(isOn || isFirst);

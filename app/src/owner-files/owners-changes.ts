@@ -216,7 +216,9 @@ export interface OwnersChanges {
   ownMode(place: string, mode: number): Promise<number | undefined>;
   /** Whether a file had the content of one of these copies before agents or the owner's undo changed it. */
   hadContentOf(copies: string[], place: string): Promise<boolean>;
-  /** Files that were deleted by the last change that is recorded for them. */
+  /** All files of which changes are recorded. */
+  changed: string[];
+  /** Those that were deleted by the last of these changes. */
   gone: string[];
 }
 
@@ -238,6 +240,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       of: async () => (isGone ? {} : { yours: 'maybe' }),
       ownMode: async () => undefined,
       hadContentOf: async () => false,
+      changed: [],
       gone: [],
     };
 
@@ -384,6 +387,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     of,
     ownMode,
     hadContentOf,
+    changed: [...changes.keys()],
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
   };
 }

@@ -176,6 +176,14 @@ export async function planRestore(
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
+  // newer versions of files that an earlier restore has put back: they are still where an agent had moved them
+  const listed = new Set(files.map(({ rel }) => rel));
+  const removes = files.some(({ does, yours }) => does === 'remove' && !yours);
+  await fewAtOnce(MOST_AT_ONCE, removes ? owners.changed : [], async (place) => {
+    const rel = pathBelow(folder, place);
+    if (!isSaved.has(rel) || listed.has(rel)) return;
+    movedAway.push(...((await owners.of(place, savedCopy(point.id, rel))).moved ?? []));
+  });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
   for (const rel of displaced.keys())
     if (!unsure.has(rel) && !isWanted(rel, newer.has(rel))) displaced.delete(rel);
