@@ -137,7 +137,7 @@ async function deletedVersions(since: number) {
   return { copies, origins, moved };
 }
 
-const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
+export const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
 
 /** Returns a test: whether a repository in the folder was made by a program of an agent. */
 export async function repositoriesOfAgents(folder: string, since: number): Promise<(rel: string) => boolean> {
@@ -216,6 +216,8 @@ export interface OwnersChanges {
   ownMode(place: string, mode: number): Promise<number | undefined>;
   /** Whether a file had the content of one of these copies before agents or the owner's undo changed it. */
   hadContentOf(copies: string[], place: string): Promise<boolean>;
+  /** Files that agents' programs moved away, and that somebody else has deleted or moved since, by their old places. */
+  goneAfterMove: ReadonlySet<string>;
   /** All files of which changes are recorded. */
   changed: string[];
   /** Those that were deleted by the last of these changes. */
@@ -240,6 +242,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       of: async () => (isGone ? {} : { yours: 'maybe' }),
       ownMode: async () => undefined,
       hadContentOf: async () => false,
+      goneAfterMove: new Set(),
       changed: [],
       gone: [],
     };
@@ -387,9 +390,46 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     of,
     ownMode,
     hadContentOf,
+    goneAfterMove: await goneAfterMove(steps),
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
   };
+}
+
+/** See `OwnersChanges`. Leaves out a file if the same command moved others with its size and time. */
+async function goneAfterMove(steps: StepChanges[]): Promise<Set<string>> {
+  /** The present places of files that agents' programs have moved, by their first places. */
+  const presentPlaces = new Map<string, string>();
+  for (const step of steps) {
+    const firstPlaces = new Map([...presentPlaces].map(([first, place]) => [place, first]));
+    const come = placesOf(step, ({ was, now }) => (was ? null : now));
+    const left = placesOf(step, ({ was, now }) => (now ? null : was));
+    const moved = new Map<string, string>();
+    for (const { rel, was, now } of step.files) {
+      const place = join(step.folder, rel);
+      const first = firstPlaces.get(place) ?? place;
+      presentPlaces.delete(place); // another file has had this place since
+      if (now && !isByOwner(step)) continue;
+      presentPlaces.delete(first);
+      const version = was && !isByOwner(step) ? versionOf(was) : '';
+      const [to] = come.get(version) ?? [];
+      if (to && come.get(version)?.length === 1 && left.get(version)?.length === 1) moved.set(first, to);
+    }
+    for (const [first, place] of moved) presentPlaces.set(first, place);
+  }
+  const gone = new Set<string>();
+  for (const [first, place] of presentPlaces) if (!(await isThere(place))) gone.add(first);
+  return gone;
+}
+
+function placesOf({ folder, files }: StepChanges, stateOf: (file: FileChange) => FileState) {
+  const places = new Map<string, string[]>();
+  for (const file of files) {
+    const state = stateOf(file);
+    if (state)
+      places.set(versionOf(state), [...(places.get(versionOf(state)) ?? []), join(folder, file.rel)]);
+  }
+  return places;
 }
 
 /** Whether nothing is known of a version: a file that was too large for a backup left neither digest nor copy. */

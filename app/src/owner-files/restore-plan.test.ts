@@ -237,6 +237,35 @@ test('a file that an agent deleted can come back beside the one that has its nam
   expect(readFolder(folder)).toEqual({ 'scan 1.pdf': 'contract', 'scan 2.pdf': 'plan' });
 });
 
+test('photos that the owner deleted after an agent had renamed them are asked about', async () => {
+  const photos = { 1: 'sharp', 2: 'blurred', 3: 'a wall', 4: 'deleted by Maya' };
+  const { folder, at, agentRuns, planOf } = await setUp(photos);
+  await agentRuns(() => {
+    mkdirSync(at('site'));
+    for (const name of Object.keys(photos)) renameSync(at(name), at(`site/${name}`));
+  });
+  rmSync(at('site/2'));
+  renameSync(at('site/3'), at('site/wall'));
+  await agentRuns(() => {
+    renameSync(at('site'), at('house'));
+    rmSync(at('house/4'));
+  });
+  const id = (await list()).at(-1)!.id;
+  const recreated = async () =>
+    (await planOf(id)).flatMap(({ rel, does, yours }) => (does === 'recreate' ? [[rel, yours]] : []));
+  expect(await recreated()).toEqual([
+    ['1', undefined],
+    ['2', 'yes'],
+    ['3', undefined],
+    ['4', undefined],
+    ['site/wall', undefined],
+  ]);
+  await restore(id, await planOf(id));
+  await agentRuns(() => rmSync(at('2')));
+  expect(await recreated()).toEqual([['2', undefined]]);
+  expect(Object.keys(readFolder(folder))).toContain('1');
+});
+
 test("the owner's latest offer stays where an agent has moved it, also over an older one", async () => {
   const { folder, at, agentRuns, planOf, newest } = await setUp({
     offer: 'May',

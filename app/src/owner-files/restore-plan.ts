@@ -28,6 +28,7 @@ import {
   movedFromUnsaved,
   ownersChanges,
   repositoriesOfAgents,
+  versionOf,
   type OwnersChanges,
 } from './owners-changes.ts';
 import { isOfCommits } from './repositories.ts';
@@ -176,6 +177,7 @@ export async function planRestore(
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
+  await markDeleted(target, files, owners);
   // newer versions of files that an earlier restore has put back: they are still where an agent had moved them
   const listed = new Set(files.map(({ rel }) => rel));
   const removes = files.some(({ does, yours }) => does === 'remove' && !yours);
@@ -207,6 +209,26 @@ export async function planRestore(
   const isNeeded = ({ rel, does }: PlannedFile) =>
     does === 'remove' && filled.has(rel) && lstatSync(join(folder, rel))?.isDirectory();
   return { ...plan, files: planned.filter((file) => !isNeeded(file)), databases, newer, ownModes };
+}
+
+/**
+ * Marks files that an agent renamed and the owner then deleted, such as blurred photos. They stay unmarked if they are
+ * still in the folder, since the owner has only renamed them too.
+ */
+async function markDeleted({ point, folder }: Restorable, files: PlannedFile[], owners: OwnersChanges) {
+  const gone = files.filter(
+    ({ rel, does, yours }) => does === 'recreate' && !yours && owners.goneAfterMove.has(join(folder, rel)),
+  );
+  if (!gone.length) return;
+  const present = new Set<string>();
+  for (const { rel, does } of files) {
+    const found = does === 'remove' && (await unlessMissing(lstat(join(folder, rel))));
+    if (found) present.add(versionOf(found));
+  }
+  for (const file of gone) {
+    const saved = await unlessMissing(stat(savedCopy(point.id, file.rel)));
+    if (saved && !present.has(versionOf(saved))) file.yours = 'yes';
+  }
 }
 
 /**
