@@ -10,6 +10,8 @@ import {
 } from './command-shapes.ts';
 
 const git = /\bgit\b/;
+const databaseServer = /\b(mysql|mariadb|psql|sqlcmd)\b/;
+const dropsData = /\b(drop\s+(table|database|schema)|truncate)\s+[^\s-]/;
 const writes =
   />|\s(-\w*o|--output\S*)[\s=]|\b(tee|cp|mv|ln|install|sed|rsync|patch|copy|move|(Copy|Move|New)-Item|(Set|Add)-Content|Out-File)\b/;
 /** Files whose commands run automatically: at a login, on a schedule, when a shell starts or when git is used. */
@@ -56,6 +58,17 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
     danger: [
       anywhere(/\b(vssadmin\s+delete\s+shadows|wbadmin\s+delete|wmic\s+shadowcopy\s+delete)/),
       onOneLine(/\bbcdedit\b/, /recoveryenabled\s+no/),
+    ],
+  },
+  // no restore point holds the data of a database server
+  delete_database: {
+    danger: [
+      onOneLine(databaseServer, dropsData),
+      onOneLine(dropsData, /\|/, databaseServer),
+      anywhere(/\b(dropdb\s|dropDatabase\(|(mysqladmin|mariadb-admin)\b[^\n;|&]*\sdrop\s)/),
+      anywhere(/\b(migrate:(fresh|refresh|reset)|db:(wipe|drop|reset)|(database|schema):drop)\b/),
+      anywhere(/\b(manage\.py\s+(flush|reset_db)|wp\s+db\s+(reset|drop|clean)|prisma\s+migrate\s+reset)\b/),
+      onOneLine(/\bredis-cli\b/, /\bflush(all|db)\b/),
     ],
   },
   git_destroy: {

@@ -38,6 +38,17 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
   },
   wipe_disk: { danger: ['format c:', 'mkfs.ext4 /dev/a', 'dd if=a of=b', 'fsutil usn deletejournal c:'] },
   delete_backups: { danger: ['vssadmin delete shadows', 'bcdedit /set recoveryenabled No'] },
+  delete_database: {
+    danger: [
+      'mysql -u a shop -e "DROP TABLE orders"',
+      'echo "truncate orders" | psql shop',
+      'mysqladmin -f drop shop',
+      'php artisan migrate:fresh --seed',
+      'rails db:reset',
+      'python3 manage.py flush --no-input',
+      'redis-cli -n 1 FLUSHALL',
+    ],
+  },
   git_destroy: {
     danger: [
       'git -C a push -f',
@@ -125,6 +136,8 @@ test('everyday commands and pieces that stand too far apart have no finding', ()
     'ls -rf; rm a',
     'git push; tail -f log',
     'git branch',
+    'mysql shop -e "select * from orders"; truncate -s 0 site.log',
+    'php artisan migrate',
     'curl a\ncat b | sh',
     'dd if=a | tool of=b',
     'robocopy a b',

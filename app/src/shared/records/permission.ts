@@ -99,6 +99,7 @@ export interface PublicPolicy {
 export const RISK_IDS = [
   'accounts',
   'delete_backups',
+  'delete_database',
   'disable_protection',
   'elevate',
   'git_destroy',
