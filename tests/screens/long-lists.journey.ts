@@ -127,7 +127,10 @@ test('connections that the owner has scrolled past aren’t asked about before t
   await inSight.scrollIntoViewIfNeeded();
   const omar = inSight.locator('.conn-chip[aria-disabled=false]', { hasText: 'Omar' }).first();
   await omar.waitFor();
-  expect(platform.requests(grants).length).toBeLessThan(30);
+  const asked = platform.requests(grants).map(({ path }) => decodeURIComponent(path));
+  const place = asked.findIndex((path) => path.includes('/connection-dana~7/'));
+  expect(place).toBeGreaterThanOrEqual(0);
+  expect(place).toBeLessThan(30);
 
   platform.answer('PATCH /api/connections/instances/{id}/grants', { longer: 20, lost: true, times: 1 });
   await omar.click();
