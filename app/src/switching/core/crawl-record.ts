@@ -99,6 +99,8 @@ export interface CrawlRecord {
     madeAlike?: Record<string, number>;
     /** The parameters that were seen in queries, with their values. */
     said?: Record<string, true>;
+    /** By parameter, the values that were seen, with a hash of the columns and fields of the first such page. */
+    chosen?: Record<string, Record<string, string>>;
   };
   screenIds: Record<string, string>;
   inFlight: CrawlItem | null;
@@ -132,7 +134,12 @@ export interface CrawlRecord {
   /**
    * For `named-records.ts`: pages whose path may contain a record's name, and how often two names had similar pages.
    */
-  named?: { pages: Record<string, { names: string[]; look: string }>; same: Record<string, number> };
+  named?: {
+    pages: Record<string, { names: string[]; look: string }>;
+    same: Record<string, number>;
+    /** By folder and by the columns and fields of its pages, how many pages there are. */
+    ends?: Record<string, Record<string, number>>;
+  };
   /** Messages that the owner hasn't read yet, as `recordOf` names them. They are never opened. */
   unread?: string[];
   /** By folder, how many addresses in it were files instead of pages. */

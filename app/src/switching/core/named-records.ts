@@ -8,6 +8,12 @@ import { hashString, normalizeUrl } from './url-identity.ts';
  * at that place count as names of records.
  */
 const ENOUGH_SAME = 3;
+/**
+ * If this many pages of a folder have the same columns and fields, and few have others, the last words of its addresses
+ * count as names of records too, such as the code in /notes/VPYdIA.
+ */
+const ENOUGH_ALIKE = 8;
+const MOST_OTHERS = 0.2;
 
 export function makeNamedRecords(crawl: Crawl) {
   const known = () => (crawl.now.named ??= { pages: {}, same: {} });
@@ -23,12 +29,30 @@ export function makeNamedRecords(crawl: Crawl) {
     });
   }
 
+  /** The address without the last word of its path. Undefined if the path ends with an id or a slash. */
+  function placeOfLast(address: string): string | undefined {
+    const { origin, pathTemplate } = normalizeUrl(address);
+    return /[^/}]$/.test(pathTemplate) ? origin + pathTemplate.replace(/[^/]+$/, '*') : undefined;
+  }
+
+  function isLastOfMany(address: string): boolean {
+    const counts = Object.values(known().ends?.[placeOfLast(address) ?? ''] ?? {});
+    const most = Math.max(0, ...counts);
+    const all = counts.reduce((sum, count) => sum + count, 0);
+    return most >= ENOUGH_ALIKE && all - most <= all * MOST_OTHERS;
+  }
+
   const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}]+/gu, ' ');
 
   return {
-    /** Notes what a page looks like. `look` consists of its titles, columns and fields. */
-    note(address: string, look: string) {
+    /** Notes what a page looks like. `look` consists of its titles, columns and fields, `parts` only of the latter. */
+    note(address: string, look: string, parts: string) {
       const { pages, same } = known();
+      const end = placeOfLast(address);
+      if (end && parts.trim()) {
+        const alike = ((known().ends ??= {})[end] ??= {});
+        alike[hashString(parts)] = (alike[hashString(parts)] ?? 0) + 1;
+      }
       for (const { name, place, page } of namesIn(address)) {
         const own = hashString(plain(look).replaceAll(plain(name).trim() || ' ', ''));
         const first = (pages[page] ??= { names: [name], look: own });
@@ -39,6 +63,7 @@ export function makeNamedRecords(crawl: Crawl) {
     },
     /** For "/projects/bakery/orders": whether projects look alike, and the orders of `times` others were seen. */
     isSeen: (address: string, times: number) =>
+      isLastOfMany(address) ||
       namesIn(address).some(({ name, place, page }) => {
         const { pages, same } = known();
         const others = pages[page]?.names.filter((one) => one !== name) ?? [];

@@ -273,3 +273,35 @@ test('a list is opened itself, however many of its views were idle', () => {
   });
   expect(seen).toEqual(expect.arrayContaining(['/orders', '/orders/new']));
 });
+
+test('a page that a parameter chooses is opened also if it’s late and all pages have one path', () => {
+  const tasks = Array.from('abcde', (task) => `/?task=${task}`);
+  const folders = Array.from({ length: 30 }, (_, at) => `/?task=a&folder=${at}`);
+  const { seen } = walked(
+    ({ searchParams }) => {
+      const found = searchParams.get('folder') === '3' ? ['/?task=edit&folder=1'] : [];
+      return ['Mail', [...tasks, ...folders, ...found], searchParams.get('task') ?? ''];
+    },
+    {},
+    61_000,
+  );
+  expect(seen).toContain('/?folder=1&task=edit');
+  expect(seen.length).toBeLessThan(20);
+});
+
+test('once it is late, records that only a code at the end of their address names aren’t all opened', () => {
+  const notes = Array.from(
+    { length: 60 },
+    (_, at) => `/notes/${'abcdefgh'[at % 8]}Q${'xyzuvw'[at % 6]}${at}k`,
+  );
+  const { seen } = walked(
+    ({ pathname }) => {
+      const [, area, code] = pathname.split('/');
+      return [area || 'Home', area ? (code ? [] : ['/tags']) : [...notes, '/notes'], code ? 'Link' : area];
+    },
+    {},
+    60_000,
+  );
+  expect(seen).toEqual(expect.arrayContaining(['/notes', '/tags']));
+  expect(seen.length).toBeLessThan(20);
+});

@@ -47,6 +47,9 @@ const GUARDED = /[?&;][\w-]*(?:tok|csrf|nonce)=/i;
 /** If this many addresses of a folder were files, all addresses of the folder count as files. */
 const ENOUGH_FILES = 2;
 
+/** A parameter chooses the page, as `action` in /?action=rights, if this many of its values showed different pages. */
+const ENOUGH_CHOSEN = 3;
+
 const VIEWS = 2;
 
 /** The names of parameters that only choose how a list is drawn, as in "?mode=grid". */
@@ -147,7 +150,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     const alike = ((crawl.now.alike ??= {})[kindOfPage(url)] ??= { looks: [], times: 0 });
     if (alike.looks.includes(look)) alike.times++;
     else alike.looks.push(look);
-    if (!isView(url)) namedRecords.note(url, allOf(meta));
+    if (!isView(url)) namedRecords.note(url, allOf(meta), partsOf(meta).join('\n'));
   }
 
   function noteLinks(meta: LinkedScreen['meta'], links: Set<string>, { url }: CrawlItem) {
@@ -243,8 +246,17 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   const isLate = (limit = LATE_MS) => (crawl.now.walkedMs ?? 0) > limit;
 
+  /** Whether a parameter that chooses the page has a value that wasn't seen yet. */
+  const choosesNewPage = (url: string) =>
+    pairsOf(url).some(([name, value]) => {
+      const pages = crawl.now.views?.chosen?.[`${kindOf(url)} ?${name}`] ?? {};
+      const [values, different] = [Object.keys(pages).length, new Set(Object.values(pages)).size];
+      return !(value in pages) && different >= ENOUGH_CHOSEN && different > values / 2;
+    });
+
   /** Whether further views of the same page would show nothing new. */
   function wasViewedEnough(url: string): boolean {
+    if (!isLate(VERY_LATE_MS) && choosesNewPage(url)) return false;
     const { idle = {}, inRow = {}, madeAlike = {} } = crawl.now.views ?? {};
     const viewed = inRow[pathOf(url)] ?? 0;
     if (isLate(VERY_LATE_MS) && (madeAlike[pathOf(url)] ?? 0) >= ENOUGH_ALIKE) return true;
@@ -274,7 +286,12 @@ export function makeQueue(crawl: Crawl, report: Report) {
     madeAlike[pathOf(url)] = makes.includes(make) ? (madeAlike[pathOf(url)] ?? 0) + 1 : 0;
     if (!makes.includes(make)) makes.push(make);
     const said = (views.said ??= {});
-    for (const [name, value] of pairsOf(url)) said[`${kindOf(url)} ?${name}=${value}`] = true;
+    const chosen = (views.chosen ??= {});
+    for (const [name, value] of pairsOf(url)) {
+      const parameter = `${kindOf(url)} ?${name}`;
+      said[`${parameter}=${value}`] = true;
+      (chosen[parameter] ??= {})[value] ??= make;
+    }
   }
 
   function queueRoute(url: string, item: CrawlItem, parent: string, via: Via): boolean {
