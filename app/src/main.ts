@@ -28,6 +28,7 @@ import { beforeStep, uncoveredBefore } from './owner-files/before-step.ts';
 import { cutRestores } from './owner-files/owners-restore.ts';
 import { openRestorePoints, restoresUnderway } from './owner-files/restore-points.ts';
 import { stepLooks } from './owner-files/step-watch.ts';
+import { watchRefs } from './owner-files/lost-refs.ts';
 import { fileLists, watchUnsaved } from './owner-files/unsaved-changes.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
@@ -224,6 +225,7 @@ function addSessionServices() {
       restorePoint: beforeStep,
       uncovered: uncoveredBefore,
       unsaved: watchUnsaved,
+      lostRefs: watchRefs,
       record,
     }),
   );

@@ -4,11 +4,14 @@
  * is a string like any other, also in JSON, and leads back to the same file.
  */
 import {
+  constants as fileFlags,
+  copyFileSync as copyAt,
   createReadStream,
   existsSync as existsAt,
   linkSync as linkAt,
   lstatSync as lstatAt,
   statSync as statAt,
+  utimesSync as setTimesAt,
 } from 'node:fs';
 import type { MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
 import * as files from 'node:fs/promises';
@@ -105,6 +108,12 @@ export const writeFile = (
 ) => files.writeFile(onDisk(path), data, options);
 export const copyFile = (from: string, to: string, mode?: number) =>
   files.copyFile(onDisk(from), onDisk(to), mode);
+/** Copies a small file with its time, in seconds since 1970. Fails if the name is taken. */
+export const copySmallFile = (from: string, to: string, time: number) =>
+  inItsTurn(() => {
+    copyAt(onDisk(from), onDisk(to), fileFlags.COPYFILE_EXCL | fileFlags.COPYFILE_FICLONE);
+    setTimesAt(onDisk(to), exactTime(time), exactTime(time));
+  });
 export const rename = (from: string, to: string) => files.rename(onDisk(from), onDisk(to));
 export const link = (from: string, to: string) => inItsTurn(() => linkAt(onDisk(from), onDisk(to)));
 export const symlink = (target: string, path: string) => files.symlink(onDisk(target), onDisk(path));

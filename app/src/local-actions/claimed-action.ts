@@ -46,7 +46,7 @@ import {
   type PlaceInLine,
   type ResourceKey,
 } from './resource-locks.ts';
-import { effectEnded } from './running-children.ts';
+import { continues, effectEnded } from './running-children.ts';
 import { changesSince, seenFilesAt, type SeenFile } from './seen-files.ts';
 import { countActionDone } from './service-state.ts';
 import { stillWanted, wasStopped } from './still-wanted.ts';
@@ -80,6 +80,15 @@ export interface OwnerFiles {
    * the command, and gives their paths.
    */
   unsaved?(origin: ActionOrigin, command?: string): Promise<(() => Promise<string[]>) | undefined>;
+  /**
+   * Watches for branches, tags and stashes that a program deletes from the repositories in which it works. Called after
+   * `restorePoint`. The returned function tells what disappeared since its last call.
+   */
+  lostRefs?(
+    folder: string,
+    origin: ActionOrigin,
+    request: PolicyRequest,
+  ): Promise<(() => Promise<{ repository: string; point: string; lines: string[] }[]>) | undefined>;
   /** Writes the activity log's row. */
   record?(row: ActionRow): unknown;
 }
@@ -298,19 +307,28 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
   const { asked } = permission;
   journal.markExecuting(action.id);
   const since = performance.now();
-  const [tellEnd, findUnsaved] = await Promise.all([
-    takeRestorePoint(claim, row, asked),
+  const saving = takeRestorePoint(claim, row, asked);
+  const [tellEnd, findUnsaved, findLostRefs] = await Promise.all([
+    saving,
     watchUnsaved(claim, asked),
+    saving.then(() => watchRefs(claim, row, asked)),
   ]);
+  const lookForLostRefs = () => findLostRefs && despiteFailure('look for lost branches', findLostRefs);
   let unsaved: string[] | undefined;
+  let lost: Awaited<ReturnType<typeof lookForLostRefs>>;
   try {
     const outcome = await runIfWanted(claim, row, permission, performance.now() - since).finally(async () => {
-      unsaved = findUnsaved && (await despiteFailure('unsaved changes', findUnsaved));
+      [unsaved, lost] = await Promise.all([
+        findUnsaved && despiteFailure('unsaved changes', findUnsaved),
+        lookForLostRefs(),
+      ]);
     });
-    return outcome && unsaved?.length ? withUnsaved(outcome, unsaved) : outcome;
+    const told = outcome && unsaved?.length ? withUnsaved(outcome, unsaved) : outcome;
+    return told && lost?.length ? withLostRefs(told, lost) : told;
   } finally {
     // not awaited: the report needn't wait until the changed files are listed
     if (tellEnd) void effectEnded(action).then(() => despiteFailure('changes of a step', tellEnd));
+    if (continues(action)) void effectEnded(action).then(lookForLostRefs);
   }
 }
 
@@ -331,6 +349,21 @@ function withUnsaved(outcome: Outcome, paths: string[]): Outcome {
     note: 'These files were changed or deleted while the command ran, and the app has no earlier version of them, so the owner cannot undo this. If the command did it, tell the owner.',
   };
   return { ...outcome, result: { ...outcome.result, not_undoable } };
+}
+
+/** Tells the agent which branches, tags and stashes are gone, each with the commit from which it can be made again. */
+function withLostRefs(outcome: Outcome, lost: { repository: string; point: string; lines: string[] }[]) {
+  const lost_refs = lost.map(({ repository, point, lines }) => ({
+    repository,
+    refs: lines.slice(0, MOST_UNSAVED),
+    count: lines.length,
+    note: `These branches, tags or stashes disappeared while the command ran. ${
+      point
+        ? 'The owner can bring them back under "Changes" or with a restore point.'
+        : 'No restore point has them; git keeps the commits only for a while.'
+    } Unless the owner wanted them deleted, tell the owner.`,
+  }));
+  return { ...outcome, result: { ...outcome.result, lost_refs } };
 }
 
 async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {
@@ -484,6 +517,13 @@ function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: As
   return despiteFailure('restore point', () => {
     const folder = row.changedFolder?.(asked);
     if (folder !== undefined) return ownerFiles.restorePoint?.(folder, originOf(action), asked.request);
+  });
+}
+
+function watchRefs({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
+  return despiteFailure('look at branches', () => {
+    const folder = row.changedFolder?.(asked);
+    if (folder !== undefined) return ownerFiles.lostRefs?.(folder, originOf(action), asked.request);
   });
 }
 

@@ -64,5 +64,8 @@ export async function endOf(
 /** Notes that an action's effect continues after its report, until `end` settles. */
 export const lastsUntil = (action: OutboxAction, end: Promise<unknown>) => void lasting.set(action, end);
 
+/** Whether the action's effect continues after its report, or did. */
+export const continues = (action: OutboxAction) => lasting.has(action);
+
 /** Resolves when the action's effect has ended; at once if nothing continues after the report. */
 export const effectEnded = (action: OutboxAction) => Promise.allSettled([lasting.get(action)]);

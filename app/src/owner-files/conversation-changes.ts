@@ -31,12 +31,20 @@ import { markAt, modeIn } from './marks.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './owners-changes.ts';
+import { lostRefs } from './lost-refs.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
 import { noted, pointHolding, savedAt } from './point-store.ts';
 import { compareBytes, isSameDatabase, restorable } from './restore-plan.ts';
 import * as points from './restore-points.ts';
-import { changesSince, isSameState, noteChanges, stateNow, type FileState } from './step-changes.ts';
+import {
+  changesSince,
+  isSameState,
+  noteChanges,
+  stateNow,
+  type FileState,
+  type LostRefs,
+} from './step-changes.ts';
 import { catchUp } from './step-watch.ts';
 import { refusal } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
@@ -93,6 +101,12 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
     const others = !(await isAsLeft(file)) ? 'since' : file.doubtful ? 'beside' : '';
     files.push({ path: file.path, name, status, added, removed, binary, unknown, others });
   }
+  for (const [path, lost] of await lostRefs(whose)) {
+    const { removed } = linesOf(lost);
+    const name = (folder && pathBelow(folder, path)) || path;
+    const unknown = lost.some(({ point }) => !point);
+    files.push({ path, name, status: 'changed', added: 0, removed, binary: false, unknown, others: '' });
+  }
   files.sort((a, b) => a.name.localeCompare(b.name));
   const sumOf = (lines: 'added' | 'removed') => files.reduce((sum, file) => sum + file[lines], 0);
   return { folder, files, more, added: sumOf('added'), removed: sumOf('removed') };
@@ -100,6 +114,8 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
 
 /** The changed lines of a file; null if the conversation didn't change the file. */
 export async function difference(whose: Whose, path: string): Promise<WorkDifference | null> {
+  const lost = (await lostRefs(whose)).get(path);
+  if (lost) return { ...linesOf(lost), ...shownPart(linesOf(lost).hunks) };
   const file = await changedFile(whose, path);
   if (!file) return null;
   const compared = await compare(file);
@@ -109,6 +125,8 @@ export async function difference(whose: Whose, path: string): Promise<WorkDiffer
 /** Restores the file as it was before this conversation; with `force` even if the owner may have changed it since. */
 export function undo(whose: Whose, path: string, { force = false } = {}): Promise<WorkUndone> {
   return inTurn(whose, async () => {
+    const lost = (await lostRefs(whose)).get(path);
+    if (lost) return undoLost(path, lost);
     const file = await changedFile(whose, path);
     if (!file) return refusal('not_found');
     const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
@@ -119,6 +137,26 @@ export function undo(whose: Whose, path: string, { force = false } = {}): Promis
     if (answer.ok) await takeBackMode(file, whose);
     return answer;
   });
+}
+
+/** The branches, tags and stashes that a repository lost, as if each were a deleted line of a file. */
+function linesOf(lost: LostRefs[]): Omit<WorkDifference, 'cut'> {
+  const all = new Set(lost.flatMap(({ lines }) => lines));
+  const plain = { status: 'changed', unknown: false, binary: false, same: false } as const;
+  return { ...plain, ...diffLines([...all, ''].join('\n'), '') };
+}
+
+/** Brings back branches, tags and stashes; all that the repository has got since stays. */
+async function undoLost(path: string, lost: LostRefs[]): Promise<WorkUndone> {
+  let answer: WorkUndone = refusal('backup_gone');
+  for (const id of new Set(lost.map(({ point }) => point))) {
+    const target = id ? await restorable(id) : undefined;
+    if (!target || 'reason' in target) continue;
+    const repository = pathBelow(target.folder, path);
+    answer = await undoFromPoint(path, { id, isWanted: (rel) => rel === repository }, false);
+    if (!answer.ok) break;
+  }
+  return answer;
 }
 
 /** Gives a file its former mode, unless the owner has closed the file to others or made it executable since. */

@@ -93,6 +93,7 @@ interface Walk {
   entersHistory: boolean;
   found: FolderSurvey;
   mostFiles: number;
+  only: string | undefined;
   wasRemade: Set<string>;
   wasRepository: Set<string>;
   /** All folders above the files that the earlier survey listed. */
@@ -144,14 +145,18 @@ export function repositoryAmong(repositories: Iterable<string> = []): (rel: stri
   };
 }
 
-/** `folder` is a real path. Unreadable folders are listed in `closed`; files that vanish meanwhile are skipped. */
+/**
+ * `folder` is a real path. Unreadable folders are listed in `closed`; files that vanish meanwhile are skipped. With
+ * `only`, the name of a repository directly in the folder, nothing else is listed.
+ */
 export async function survey(
   folder: string,
   {
     earlier,
     mostFiles = MOST_FILES,
     entersHistory = true,
-  }: { earlier?: EarlierSurvey; mostFiles?: number; entersHistory?: boolean } = {},
+    only,
+  }: { earlier?: EarlierSurvey; mostFiles?: number; entersHistory?: boolean; only?: string | undefined } = {},
 ): Promise<FolderSurvey> {
   const found: FolderSurvey = {
     complete: true,
@@ -169,6 +174,7 @@ export async function survey(
     found,
     entersHistory,
     mostFiles,
+    only,
     wasRemade: new Set(earlier?.remade),
     wasRepository: new Set(earlier?.repositories),
     wasListed: foldersAbove(earlier?.files ?? []),
@@ -222,7 +228,8 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const { rel, repository } = place;
   const { folder, found } = walk;
   const itself = fileAt(join(folder, rel));
-  if (itself && itself !== 'closed')
+  const isBeside = !rel && walk.only !== undefined;
+  if (itself && itself !== 'closed' && !isBeside)
     found.folders.push({
       rel,
       mode: itself.mode,
@@ -231,10 +238,11 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
       inode: itself.ino,
       mtimeMs: itself.mtimeMs,
     });
-  const entries = await entriesOf(join(folder, rel)).catch((failure: unknown) => {
+  const all = await entriesOf(join(folder, rel)).catch((failure: unknown) => {
     if (CLOSED.includes(errorCode(failure)) && basename(rel) !== SYSTEMS_OWN) found.closed.push(rel);
   });
-  if (!entries) return [];
+  if (!all) return [];
+  const entries = isBeside ? all.filter(({ name }) => name === walk.only) : all;
   const isTop = !place.isHistory && Boolean(rel) && (walk.wasRepository.has(rel) || isShared(entries));
   if (isTop) found.repositories.push(rel);
   if (isTop && !walk.entersHistory) return [];

@@ -125,6 +125,28 @@ async function notesAt(repository: string, revision: string): Promise<[string, s
   });
 }
 
+/** What a branch, a tag or the like is called, and a line about it. */
+export type NamedCommits = Map<string, string>;
+
+/**
+ * The branches, tags, notes and stashes that only this repository has. Tags and stashes never move by themselves, so the
+ * commit is a part of their names here. Throws if git finds no repository.
+ */
+export async function namedCommits(repository: string): Promise<NamedCommits> {
+  const { commits } = await refsOf(repository);
+  const refs = [...commits].filter(([ref]) => ref !== STASH && !ref.startsWith('refs/remotes/'));
+  const stashes = await stashesOf(repository);
+  const lines = [
+    ...refs.map(([ref, commit]) => `${ref} ${commit}`),
+    ...stashes.reverse().map(([commit, message]) => `${STASH} ${commit} ${message}`),
+  ];
+  return new Map(lines.map((line) => [nameIn(line), line]));
+}
+
+/** The name under which `namedCommits` has a line. */
+export const nameIn = (line: string) =>
+  (/^refs\/(tags\/|stash )/.test(line) ? /^\S+ \S+/ : /^\S+/).exec(line)?.[0] ?? line;
+
 async function stashesBack(saved: string, present: string, hasNewest: boolean): Promise<Step[]> {
   const [had, listed] = [new Map(await stashesOf(saved)), await stashesOf(present)];
   const has = new Map<string, string>();

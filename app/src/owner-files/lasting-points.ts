@@ -2,6 +2,7 @@
  * Decides which restore points last for a week. A command that may work in ten folders gets a restore point of each, and
  * mostly changes nothing there. Such points must not push out one that holds what an agent has changed or deleted.
  */
+import { join } from 'node:path';
 import type { CheckpointSummary } from '../shared/records/restore.ts';
 import { DAY_MS } from '../shared/durations.ts';
 import { spareRoom } from './coverage.ts';
@@ -43,7 +44,8 @@ const isOld = (id: string) => Date.now() - parseInt(id.slice('cp_'.length), 36) 
 /** Puts first the newest and the oldest point of each folder that agents have changed, and last what nobody will miss. */
 function byValue(points: CheckpointSummary[]): CheckpointSummary[] {
   const worthy = points.filter(holdsWork);
-  const byFolder = (all: CheckpointSummary[]) => new Map(all.map((point) => [point.folder, point]));
+  const byFolder = (all: CheckpointSummary[]) =>
+    new Map(all.map((point) => [join(point.folder, point.only ?? ''), point]));
   const ends = new Set([...byFolder(worthy).values(), ...byFolder(worthy.toReversed()).values()]);
   const rankOf = (point: CheckpointSummary) => (ends.has(point) ? 0 : holdsWork(point) ? 1 : 2);
   return points.toSorted((a, b) => rankOf(a) - rankOf(b));

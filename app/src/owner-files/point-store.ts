@@ -5,6 +5,7 @@ import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promi
 import { isDeepStrictEqual } from 'node:util';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
 import {
+  copySmallFile,
   entriesOf,
   link,
   lstat,
@@ -44,6 +45,13 @@ const MOST_TRIES = 5;
 const PAUSE_MS = 50;
 const LONGEST_TURN_MS = 8;
 const POINT_ID = /^cp_\w+$/;
+/** In a point of a repository alone, files of up to this many bytes are copied at once, without another thread. */
+const SMALL = 16 * 1024;
+/**
+ * Git never writes into the file of an object again. A point of a repository alone links these files instead of copying
+ * them, since even a quick command waits for it.
+ */
+const OBJECT = /[\\/]objects[\\/]([0-9a-f]{2}|pack)[\\/][^\\/]+$/;
 
 export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   /** The relative paths of the copied files. */
@@ -97,6 +105,8 @@ export interface PointRequest {
   again?: true;
   /** If the folder has more files than this, none is saved. */
   mostFiles?: number;
+  /** The name of a repository directly in the folder, if nothing else is to be saved. */
+  only?: string;
 }
 
 let home = '';
@@ -339,6 +349,7 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
     reason: request.reason,
     ...(request.again && { again: true }),
     ...(request.mostFiles && { is_other: true }),
+    ...(request.only && { only: request.only }),
     covered: false,
     skipped: '',
     files: 0,
@@ -348,13 +359,16 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
 }
 
 /** Which files a new restore point holds, and which copies of an earlier point it can use again. */
-async function planPoint(folder: string, mostFiles?: number) {
-  const earlier = (await allPoints()).find((point) => point.folder === folder && point.covered);
+async function planPoint(folder: string, mostFiles?: number, only?: string) {
+  const earlier = (await allPoints()).find(
+    (point) => point.folder === folder && point.covered && point.only === only,
+  );
   // a folder that was saved before is always saved: an agent may have made it look like one that tools can make again
   const { manifest: files = [], repositories } = (earlier && (await readPoint(earlier.id))) ?? {};
   const found = await survey(folder, {
     earlier: { files, ...(repositories && { repositories }) },
     ...(mostFiles && { mostFiles }),
+    only,
   });
   async function earlierCopy({ rel, size, mtimeMs, mode }: SurveyedFile): Promise<string> {
     const copy = earlier ? savedCopy(earlier.id, rel) : '';
@@ -369,8 +383,8 @@ async function planPoint(folder: string, mostFiles?: number) {
   return { found, held: await coverage(found, { from: folder, into: home, isHeld }), earlierCopy };
 }
 
-async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
-  const { found, held, earlierCopy } = await planPoint(folder, mostFiles);
+async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) {
+  const { found, held, earlierCopy } = await planPoint(folder, mostFiles, only);
   if (mostFiles && !found.complete)
     return { skipped: 'too_large' as const, uncovered: uncoveredPart([], false)! };
   const files = [...held.files, ...held.history];
@@ -386,7 +400,7 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
   // leaves one of Node's four file threads for everything else
   const copying = fewAtOnce(3, files, async (file) => {
     const [place, copy] = [join(folder, file.rel), savedCopy(id, file.rel)];
-    const earlier = await earlierCopy(file);
+    const earlier = only && OBJECT.test(file.rel) ? place : await earlierCopy(file);
     if (
       earlier &&
       (await link(earlier, copy).then(
@@ -396,7 +410,8 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
     )
       return;
     try {
-      await copyWithTime(place, copy, file);
+      if (only && file.size <= SMALL) await copySmallFile(place, copy, file.mtimeMs / 1000);
+      else await copyWithTime(place, copy, file);
       if (!held.shares) written += file.size;
     } catch (failure) {
       gone.add(file);

@@ -236,7 +236,13 @@ export async function putBack(
  */
 async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint | undefined> {
   const reason = `undo restore of ${point.id}`;
-  const taken = await takePoint({ folder, reason, runId: `restore_${point.id}`, ownerId: point.owner_id });
+  const taken = await takePoint({
+    folder,
+    reason,
+    runId: `restore_${point.id}`,
+    ownerId: point.owner_id,
+    ...(point.only && { only: point.only }),
+  });
   if (!taken.covered) return undefined;
   return withBroughtBack(taken, allOf(point));
 }

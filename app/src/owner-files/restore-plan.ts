@@ -127,7 +127,7 @@ export async function planRestore(
   const isSaved = new Set(point.manifest);
   const isInUnsavedSet = amongUnsavedSets(point);
   const newlyGone = new Set<string>();
-  for (const place of owners.gone) {
+  for (const place of point.only ? [] : owners.gone) {
     const rel = pathBelow(folder, place);
     if (isSaved.has(rel) || isInUnsavedSet(rel) || (await isThere(place))) continue;
     const { deleted } = await owners.of(place, '');
@@ -399,7 +399,7 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const { point, folder } = target;
   const { manifest, excluded = [], links = [], remade = [], repositories = [] } = point;
   const earlier = { files: [...manifest, ...excluded], remade, repositories };
-  const now = await survey(folder, { earlier });
+  const now = await survey(folder, { earlier, only: point.only });
   const saved = new Set([...manifest, ...links.map(({ rel }) => rel)]);
   const present = underKnownNames([...now.files, ...now.links], [...saved, ...excluded], folder);
   const unsaved = present.filter(({ rel }) => !saved.has(rel));

@@ -38,16 +38,20 @@ export function openRestorePoints(profileFolder: string): Promise<void> {
   return removeOldPoints();
 }
 
-/** Takes a folder's restore point before an action. `isOther`: not a work folder, so saved only if it has few files. */
+/**
+ * Takes a folder's restore point before an action. `isOther`: not a work folder, so saved only if it has few files.
+ * `only`: the name of a repository in the folder, to save nothing else; this never returns an earlier point.
+ */
 export function saveFolder(
   folder: string,
   origin: ActionOrigin,
   reason: string,
-  { again = false, isOther = false } = {},
+  { again = false, isOther = false, only = '' } = {},
 ) {
   return before({
     ...(again && { again }),
     ...(isOther && { mostFiles: MOST_FILES_ELSEWHERE }),
+    ...(only && { only }),
     folder,
     reason,
     runId: origin.run_id,
@@ -81,7 +85,7 @@ export async function before(request: store.PointRequest): Promise<CheckpointSum
   return folderTurns.take([folder], async () => {
     if (!enabled('checkpoints')) return undefined;
     const point =
-      (!request.again && (await recentPoint(folder, request.runId))) ||
+      (!request.again && !request.only && (await recentPoint(folder, request.runId))) ||
       store.summaryOf(await store.takePoint({ ...request, folder }));
     // the new point counts only once it is known whether an agent changes anything in the folder
     await sweepPoints(pointsOfSteps().add(point.id));
@@ -98,7 +102,7 @@ export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> 
     .filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId)
     .map((point) => {
       const mayBeMinor = point.is_other || seen.has(point.folder);
-      seen.add(point.folder);
+      if (!point.only) seen.add(point.folder);
       const isMinor = mayBeMinor && !running.has(point.id) && !holdsWork(point);
       return isMinor ? { ...point, is_minor: true } : point;
     });
@@ -175,6 +179,6 @@ async function recentPoint(folder: string, runId = '') {
   const points = runId ? await store.allPoints() : [];
   return points.find(
     ({ run_id, at_ms, again, ...point }) =>
-      run_id === runId && point.folder === folder && !again && Date.now() - at_ms < REUSED_MS,
+      run_id === runId && point.folder === folder && !point.only && !again && Date.now() - at_ms < REUSED_MS,
   );
 }

@@ -36,6 +36,16 @@ export interface HeldFile {
   state: FileState;
 }
 
+/** Branches, tags and stashes that disappeared from a repository. */
+export interface LostRefs {
+  /** The repository's folder, which usually is called `.git`. */
+  repository: string;
+  /** The id of a restore point that has them; empty if there is none. */
+  point: string;
+  /** A line for each, as `namedCommits` gives it. */
+  lines: string[];
+}
+
 export interface StepChanges {
   /** When the changes were recorded, in milliseconds since 1970. */
   at: number;
@@ -48,6 +58,7 @@ export interface StepChanges {
   beside?: true;
   /** The folder had too many files to compare all of them. */
   unseen?: true;
+  lost_refs?: LostRefs;
   files: FileChange[];
   /** New repositories, by their folders. */
   repositories?: string[];
@@ -72,11 +83,12 @@ export async function noteChanges({
   conversation_id,
   beside,
   unseen,
+  lost_refs,
   ...lists
 }: Omit<StepChanges, 'at'>) {
   // the lists come last, see `headOf`
   await record
-    .append({ at: Date.now(), folder, owner_id, conversation_id, beside, unseen, ...lists })
+    .append({ at: Date.now(), folder, owner_id, conversation_id, beside, unseen, lost_refs, ...lists })
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
 }
 

@@ -58,6 +58,7 @@ onUnix('a command for a repository changes all of it, also the commits that lie 
     file(`${tree}/pages/a`);
     file(`${tree}/.git`, `gitdir: ${commits}\n`);
     file(`${join(tree, commits)}/HEAD`);
+    if (tree === 'Site') file(`${join(tree, commits)}/commondir`, '../..\n');
     const changedBy = (command: string) =>
       foldersChangedBy(command, at(`${tree}/pages`)).map((folder) => relative(at(''), folder));
     const holder = tree === 'Site' ? 'Main/.git' : 'Main/.git/modules/lib';

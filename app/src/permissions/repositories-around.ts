@@ -4,22 +4,39 @@ import { dirname, join, resolve } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 
 const MARKS = ['.git', '.hg', '.svn', '.fslckout', '.bzr', '.jj'];
-/** The end of the path at which a repository keeps the data of a second working tree. */
-const OF_TREE = /[\\/]worktrees[\\/][^\\/]+[\\/]?$/;
 
 /**
  * The top folder of the repository around a folder. For a submodule or a second working tree, also the folder that
  * holds its commits.
  */
 export function repositoriesAround(folder: string): string[] {
-  let top = folder;
-  while (!MARKS.some((name) => existsSync(join(top, name)))) {
-    if (top === dirname(top)) return [];
-    top = dirname(top);
+  const top = folderWith(MARKS, folder);
+  const commits = top && !isFolder(join(top, '.git')) && commitsBeside(top);
+  return top ? [top, ...(commits ? [commits] : [])] : [];
+}
+
+/** The folder that holds the commits, branches, tags and stashes of the git repository around a folder; empty if none. */
+export function commitsAround(folder: string): string {
+  const top = folderWith(['.git'], folder);
+  return top && commitsBeside(top);
+}
+
+/** The nearest folder, this one or one above it, that has an entry with one of the names; empty if none has. */
+function folderWith(names: string[], folder: string): string {
+  for (let top = folder; ; top = dirname(top)) {
+    if (names.some((name) => existsSync(join(top, name)))) return top;
+    if (top === dirname(top)) return '';
   }
-  const elsewhere = /^gitdir: (.+)/.exec(textOf(join(top, '.git')))?.[1];
-  const commits = elsewhere && resolve(top, elsewhere).replace(OF_TREE, '');
-  return [top, ...(commits && isFolder(commits) ? [commits] : [])];
+}
+
+/** The folder with the commits to which `.git` in `top` leads; empty if there is none. */
+function commitsBeside(top: string): string {
+  const own = join(top, '.git');
+  const elsewhere = /^gitdir: (.+)/.exec(textOf(own))?.[1];
+  const data = elsewhere ? resolve(top, elsewhere) : own;
+  // a second working tree has only a few files of its own: "commondir" names the folder that it shares with the first
+  const commits = resolve(data, textOf(join(data, 'commondir')).trim());
+  return isFolder(commits) ? commits : '';
 }
 
 /** The text of a small file; empty if there is no such file. */

@@ -29,6 +29,8 @@ export interface CheckpointSummary extends ActionOrigin {
   again?: true;
   /** Set if the folder isn't a work folder: a command named it, and might have worked there. */
   is_other?: true;
+  /** The name of a repository directly in the folder, if the point holds nothing else. */
+  only?: string;
   /**
    * Set in the owner's list if no agent has changed anything since, and the folder isn't a work folder or has a newer
    * point. Such a point is shown only on request.

@@ -1,0 +1,196 @@
+/**
+ * Notices when a command deletes branches, tags or stashes of a git repository: a project's script can do so from any
+ * subfolder and from a private copy, whose commits are in the owner's repository. If no restore point has the
+ * repository, one is taken of the repository alone. The agent and the owner are told what disappeared.
+ */
+import { basename, dirname, join } from 'node:path';
+import { entriesOf, lstatSync } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
+import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { foldersChangedBy } from '../permissions/changed-folders.ts';
+import { commandsIn } from '../permissions/command-line.ts';
+import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
+import { onlyReads } from '../permissions/named-files.ts';
+import { commitsAround } from '../permissions/repositories-around.ts';
+import { enabled } from '../settings/capability-switches.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { ActionOrigin } from '../shared/records/action.ts';
+import type { PolicyRequest } from '../shared/records/permission.ts';
+import { isOwnersWork } from './before-step.ts';
+import { nameIn, namedCommits, type NamedCommits } from './git-history.ts';
+import type { Whose } from './place-record.ts';
+import { allPoints, noteChanged, noteUnchanged, savedCopy } from './point-store.ts';
+import { makeWhole } from './repositories.ts';
+import { saveFolder } from './restore-points.ts';
+import { changesSince, noteChanges, type LostRefs } from './step-changes.ts';
+import { MOMENT_MS } from './step-watch.ts';
+
+const MOST_REPOSITORIES = 5;
+/** How many entries each of the maps below keeps. */
+const MOST_REMEMBERED = 20;
+/** How many restore points are searched for a repository. */
+const MOST_POINTS = 3;
+/** The system's clock for files' times advances in steps shorter than this. */
+const TICK_MS = 20;
+
+/** What is known of a repository in which a run's commands work. */
+interface Held {
+  /** The id of a restore point with the repository; empty if none could be taken. */
+  point: string;
+  /** The lines of `namedCommits` that need no other restore point: it has them, or the run's own commands made them. */
+  lines: Set<string>;
+  /** Those that the run's own commands made. */
+  own: Set<string>;
+}
+
+/** By the run's id and the repository's path. */
+const remembered = new Map<string, Held>();
+/** What the repositories in restore points have, by the points' ids. */
+const saved = new Map<string, ReadonlySet<string>>();
+/** The last look at each repository, and the `timesOf` its files then. */
+const looks = new Map<string, { refs: NamedCommits; times: string }>();
+
+/**
+ * Call this before a program runs, and after other restore points are taken for it. The returned function tells what has
+ * disappeared since the last call, and records it for "Changes".
+ */
+export async function watchRefs(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
+  const { kind, command, cwd = changedFolder, dirs = [], works_in = [], access } = request;
+  if (!PROGRAM_KINDS.has(kind) || access === 'read') return undefined;
+  if (command !== undefined && commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;
+  const named = command === undefined ? [...dirs, ...works_in] : foldersChangedBy(command, cwd);
+  const folders = [changedFolder, cwd, ...named].filter(Boolean).map((folder) => realPath(folder));
+  const repositories = [...new Set(folders.map(commitsAround))].filter(Boolean).slice(0, MOST_REPOSITORIES);
+  const all = await Promise.all(repositories.map((repository) => watchRepository(repository, origin, kind)));
+  const watched = all.filter((look) => look !== undefined);
+  if (!watched.length) return undefined;
+  return async () => (await Promise.all(watched.map((look) => look()))).filter((lost) => lost !== undefined);
+}
+
+/** The branches, tags and stashes that a conversation's commands deleted and that are still missing, by repository. */
+export async function lostRefs({ owner, conversation }: Whose): Promise<Map<string, LostRefs[]>> {
+  const steps = await changesSince(
+    0,
+    ({ lost_refs, owner_id, conversation_id }) =>
+      lost_refs !== undefined && owner_id === owner && conversation_id === conversation,
+  );
+  const all = new Map<string, LostRefs[]>();
+  for (const { lost_refs: lost } of steps)
+    if (lost) all.set(lost.repository, [...(all.get(lost.repository) ?? []), lost]);
+  for (const [repository, lost] of all) {
+    const present = await lookAt(repository);
+    const isMissing = (line: string) => !present.has(nameIn(line));
+    const missing = lost.map((each) => ({ ...each, lines: each.lines.filter(isMissing) }));
+    all.set(
+      repository,
+      missing.filter(({ lines }) => lines.length),
+    );
+    if (!all.get(repository)?.length) all.delete(repository);
+  }
+  return all;
+}
+
+async function watchRepository(repository: string, origin: ActionOrigin, kind: string) {
+  let before = await lookAt(repository);
+  if (!before.size) return undefined;
+  const held = await hold(repository, [...before.values()], origin, kind);
+  const beganAt = performance.now();
+  return async (): Promise<LostRefs | undefined> => {
+    const earlier = before;
+    const now = await lookAt(repository);
+    before = now;
+    const known = new Set(earlier.values());
+    const isMoment = performance.now() - beganAt < MOMENT_MS;
+    // during a longer command, a new stash may be the owner's
+    for (const line of isMoment ? now.values() : []) {
+      if (known.has(line)) continue;
+      held.own.add(line);
+      held.lines.add(line);
+    }
+    const lines = [...earlier].flatMap(([name, line]) => (now.has(name) || held.own.has(line) ? [] : line));
+    if (!lines.length) return undefined;
+    const lost = { repository, point: held.point, lines };
+    if (held.point) await noteChanged([held.point]);
+    const { owner_id = '' } = loadConfig();
+    const { conversation_id } = origin;
+    await noteChanges({
+      folder: dirname(repository),
+      owner_id,
+      conversation_id,
+      lost_refs: lost,
+      files: [],
+    });
+    return lost;
+  };
+}
+
+/** Makes sure that a restore point has all that the lines name, as far as possible. */
+async function hold(repository: string, lines: string[], origin: ActionOrigin, kind: string): Promise<Held> {
+  const key = `${origin.run_id} ${repository}`;
+  const known = remembered.get(key);
+  const points = await allPoints();
+  const isKept = !known?.point || points.some(({ id }) => id === known.point);
+  if (known && isKept && lines.every((line) => known.lines.has(line))) return known;
+  const own = known?.own ?? new Set<string>();
+  const held: Held = { point: '', lines: new Set([...lines, ...own]), own };
+  remember(remembered, key, held);
+  const holders = points.filter(
+    ({ covered, folder, run_id, only }) =>
+      covered &&
+      (only ? join(folder, only) === repository : run_id === origin.run_id && pathBelow(folder, repository)),
+  );
+  for (const { id, folder } of holders.slice(0, MOST_POINTS)) {
+    const has = saved.get(id) ?? (await linesIn(savedCopy(id, pathBelow(folder, repository))));
+    remember(saved, id, has);
+    if (lines.every((line) => has.has(line) || own.has(line))) return Object.assign(held, { point: id });
+  }
+  if (!enabled('checkpoints') || !(await isOwnersWork(repository))) return held;
+  const only = basename(repository);
+  const point = await saveFolder(dirname(repository), origin, kind, { isOther: true, only }).catch(
+    (failure: Error) => void console.error(`no restore point was taken: ${failure.message}`),
+  );
+  if (!point?.covered) return held;
+  remember(saved, point.id, new Set(lines));
+  await noteUnchanged(point.id);
+  return Object.assign(held, { point: point.id });
+}
+
+/** The lines of `namedCommits` for a repository's copy in a restore point; none if the point lacks the repository. */
+async function linesIn(copy: string): Promise<ReadonlySet<string>> {
+  if (!(await isThere(join(copy, 'HEAD')))) return new Set();
+  await makeWhole(copy);
+  return new Set((await namedCommits(copy).catch((): NamedCommits => new Map())).values());
+}
+
+function remember<Value>(all: Map<string, Value>, key: string, value: Value) {
+  all.delete(key);
+  all.set(key, value);
+  for (const oldest of all.keys()) if (all.size > MOST_REMEMBERED) all.delete(oldest);
+}
+
+/** The repository's `namedCommits`. Git is asked only if they may have changed since the last look. */
+async function lookAt(repository: string): Promise<NamedCommits> {
+  const began = Date.now();
+  const { times, newest } = await timesOf(repository);
+  const known = looks.get(repository);
+  if (known?.times === times) return known.refs;
+  const refs = await namedCommits(repository).catch((): NamedCommits => new Map());
+  // another change within the same tick of the clock would leave the same time
+  if (newest < began - TICK_MS) remember(looks, repository, { refs, times });
+  return refs;
+}
+
+/**
+ * When those files and folders of a repository were last changed of which one changes with each branch, tag and stash.
+ * A restore sets other times back, but not these.
+ */
+async function timesOf(repository: string) {
+  const folders = ['refs'];
+  for (const folder of folders)
+    for (const { name, isFolder } of await entriesOf(join(repository, folder)).catch(() => []))
+      if (isFolder) folders.push(join(folder, name));
+  const times: [place: string, ctimeMs: number][] = [];
+  for (const place of [...folders, 'packed-refs', 'reftable', join('logs', 'refs', 'stash')])
+    times.push([place, lstatSync(join(repository, place), { throwIfNoEntry: false })?.ctimeMs ?? 0]);
+  return { times: JSON.stringify(times), newest: Math.max(...times.map(([, time]) => time)) };
+}
