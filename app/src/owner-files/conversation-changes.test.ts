@@ -261,6 +261,33 @@ test('what the owner wrote between two changes of an agent is asked about', asyn
   expect(await planned()).toEqual(yours);
 });
 
+test('what the owner corrected is in the list when an agent puts the files back as they were or unpacks them again', async () => {
+  const { folder, at } = await makePlace({ page: 'old', letter: 'old' });
+  const asDelivered = (path: string, data: string) => {
+    fillFolder(folder, { [path]: data });
+    utimesSync(at(path), 1e9, 1e9);
+  };
+  await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya' }));
+  await agentRuns(folder, () => asDelivered('contract', 'in Hebrew'));
+  await agentWrites(at('letter'), 'by Maya');
+  const mine = { page: 'by Maya and me', letter: 'by Maya and me', contract: 'my translation' };
+  fillFolder(folder, mine);
+  await agentRuns(folder, () => {
+    fillFolder(folder, { page: 'old' });
+    asDelivered('contract', 'in Hebrew');
+  });
+  await agentWrites(at('letter'), 'old');
+
+  expect(await listed()).toEqual(['added contract changed beside', 'changed letter', 'changed page']);
+  const plan = await preview((await list()).at(-1)?.id ?? '');
+  const planned = plan.ok && plan.files.map(({ rel, does, yours }) => [rel, does, yours].join(' '));
+  expect(planned).toEqual(['contract remove yes', 'letter replace maybe', 'page replace maybe']);
+  expect(await undo(talk, at('contract'))).toEqual({ ok: false, reason: 'changed_beside' });
+  for (const name of ['letter', 'page']) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ ...mine, contract: 'in Hebrew' });
+  expect(await listed()).toEqual(['added contract changed beside']);
+});
+
 test('what the owner wrote and an agent then deleted or moved comes back as the owner had it', async () => {
   const { folder, at } = await makePlace({ page: 'old', notes: 'old', 'plans/oven': 'old', shop: 'old' });
   await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya' }));

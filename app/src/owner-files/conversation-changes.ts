@@ -312,7 +312,12 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
       continue;
     }
     // if one work folder lies inside another, both record the same change
-    const isAgain = known && isState(left) && isState(known.left) && isSameState(left, known.left);
+    const isAgain =
+      known &&
+      isState(left) &&
+      isState(known.left) &&
+      isSameState(left, known.left) &&
+      isSameWas(was, known.was);
     const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
     // the owner may have made a new file under the name of one that the agent had moved away
     const isAnother = known?.left === null && was && !isSameWas(known.was, was);
@@ -330,7 +335,19 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const latest = { left, was, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
     filed.set(place, Object.assign(file, latest));
   }
-  return [...filed.values()].filter(({ place }) => !isInClosedCopy(place));
+  const files = [...filed.values()].filter(({ place }) => !isInClosedCopy(place));
+  return Promise.all(files.map(asOwnerHadIt));
+}
+
+/**
+ * An agent may have put a file back as it was before the conversation, by `git checkout` for example. What it then
+ * changed is what the owner had written in between.
+ */
+async function asOwnerHadIt(file: ChangedFile): Promise<ChangedFile> {
+  const { owners, created, before, place } = file;
+  if (!owners || created || !existsSync(owners) || !(await isAsLeft(file))) return file;
+  if ((await compareBytes(before, place)) !== 'same') return file;
+  return { ...file, before: owners, byProgram: true, doubtful: false };
 }
 
 async function writes({ owner, conversation }: Whose): Promise<Change[]> {

@@ -192,7 +192,7 @@ interface Change {
   wasWritten?: true | undefined;
 }
 
-interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure'> {
+interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'owners'> {
   /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
   moved?: string[];
   /**

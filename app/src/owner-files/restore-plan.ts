@@ -181,10 +181,21 @@ export async function planRestore(
   // newer versions of files that an earlier restore has put back: they are still where an agent had moved them
   const listed = new Set(files.map(({ rel }) => rel));
   const removes = files.some(({ does, yours }) => does === 'remove' && !yours);
-  await fewAtOnce(MOST_AT_ONCE, removes ? owners.changed : [], async (place) => {
+  const isInRepository = repositoryAmong(point.repositories);
+  await fewAtOnce(MOST_AT_ONCE, owners.changed, async (place) => {
     const rel = pathBelow(folder, place);
-    if (!isSaved.has(rel) || listed.has(rel)) return;
-    movedAway.push(...((await owners.of(place, savedCopy(point.id, rel))).moved ?? []));
+    if (!isSaved.has(rel) || listed.has(rel) || journals.has(rel) || isInRepository(rel)) return;
+    const { moved = [], owners: copy } = await owners.of(place, savedCopy(point.id, rel));
+    if (removes) movedAway.push(...moved);
+    // an agent has put the file back as it was, by `git checkout` for example, and the owner's later work is lost
+    if (
+      !copy ||
+      (await isSameDatabase(copy, place, point.id)) ||
+      (await compareBytes(copy, place)) !== 'changed'
+    )
+      return;
+    newer.set(rel, copy);
+    files.push({ rel, does: 'replace', seen: await versionMark(place), yours: 'maybe' });
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
   for (const rel of displaced.keys())
