@@ -122,15 +122,19 @@ test('connections that the owner has scrolled past aren’t asked about before t
   await openTab(app, 'sharing');
   const rows = page.locator('[data-connection]');
   for (let count = 0; count < 60; count = await countScrolled(rows));
-  open();
   const inSight = page.locator('[data-connection="connection-dana~7"]');
   await inSight.scrollIntoViewIfNeeded();
+  open();
   const omar = inSight.locator('.conn-chip[aria-disabled=false]', { hasText: 'Omar' }).first();
   await omar.waitFor();
-  const asked = platform.requests(grants).map(({ path }) => decodeURIComponent(path));
-  const place = asked.findIndex((path) => path.includes('/connection-dana~7/'));
-  expect(place).toBeGreaterThanOrEqual(0);
-  expect(place).toBeLessThan(30);
+  const asked = () => platform.requests(grants).length;
+  // until no more requests come
+  for (let before = 0; before < asked(); await page.waitForTimeout(500)) before = asked();
+  const near = await rows.evaluateAll((all) => {
+    const places = all.map((row) => row.getBoundingClientRect());
+    return places.filter(({ top, bottom }) => bottom > -300 && top < innerHeight + 300).length;
+  });
+  expect(asked()).toBeLessThan(2 * near);
 
   platform.answer('PATCH /api/connections/instances/{id}/grants', { longer: 20, lost: true, times: 1 });
   await omar.click();
