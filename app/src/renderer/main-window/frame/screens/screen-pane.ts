@@ -30,9 +30,9 @@ import { businesses } from '../../ground/businesses/index.ts';
 import {
   destinations,
   giveMainArea,
+  hasMainArea,
   hasRoomFor,
   mainArea,
-  onMainArea,
   returnFocus,
   showPassingNotice,
   sidePane,
@@ -73,12 +73,10 @@ export const screens = {
 };
 
 export function startScreenPane() {
-  onMainArea(() => open && mainArea() !== areaOf(open.name) && leave());
-  sidePane.shareRoomWith(() => (open && mainArea() !== 'screen' ? widthFor(mainArea()) : 0));
-  // A narrow window hides the chat, a wide window shows it beside the screen again. A screen that is being closed mustn't
-  // take the main area back: the sidebar may unfold at that moment, which counts as a resize.
-  const isClosing = () => ['chat', 'panel'].includes(mainArea());
-  window.addEventListener('resize', () => open && !isClosing() && giveMainArea(areaOf(open.name)));
+  sidePane.shareRoomWith(() => (hasMainArea(leave) && mainArea() !== 'screen' ? widthFor(mainArea()) : 0));
+  // A narrow window hides the chat, a wide window shows it beside the screen again. The sidebar may unfold while a screen
+  // is being closed, which counts as a resize too.
+  window.addEventListener('resize', () => hasMainArea(leave) && takeMainArea());
   // rebuilds the screen after all other listeners have handled the change of language or business
   const afterwards = (rebuild: (opening: Opening) => unknown) => {
     const opening = open;
@@ -163,11 +161,13 @@ function show(name: ScreenName, argument?: unknown) {
   if (open) unmount(open);
   const opening: Opening = (open = { name, argument });
   localize(frame().title, () => t(screenTitle(name)));
-  giveMainArea(areaOf(name));
+  takeMainArea();
   markWays();
   if (screen.chatWith) void openAgentBeside(screen, () => opening === open);
   return mount(opening);
 }
+
+const takeMainArea = () => open && giveMainArea(areaOf(open.name), leave);
 
 function areaOf(name: ScreenName): MainArea {
   const wanted = name === 'team' ? 'team-and-chat' : SCREENS[name].chatWith ? 'screen-and-chat' : 'screen';

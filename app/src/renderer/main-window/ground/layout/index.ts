@@ -13,6 +13,7 @@ export { makeGrip, setSize } from './grip.ts';
 export { openInBrowser, previewLinksWith } from './links.ts';
 export {
   giveMainArea,
+  hasMainArea,
   isChatShown,
   mainArea,
   onMainArea,

@@ -1,4 +1,4 @@
-// What fills the area beside the sidebar. A pane takes this area with `giveMainArea`, and closes when another takes it.
+// What fills the area beside the sidebar. A pane takes this area with `giveMainArea`, which closes the one before.
 //
 // In a narrow window, or with large text, the sidebar folds first, then the chat gives way to the screen. In a low
 // window the list of agents keeps three rows, and what is around it scrolls or folds.
@@ -9,6 +9,8 @@ export type MainArea = 'chat' | 'panel' | 'screen' | 'screen-and-chat' | 'team-a
 
 const changed = listeners();
 let area: MainArea = 'chat';
+/** Closes the pane that has the area. The chat has none: it is only covered. */
+let closePane: (() => void) | undefined;
 
 export const mainArea = () => area;
 
@@ -27,13 +29,22 @@ export const onMainArea = changed.add;
 
 export const isChatShown = () => area !== 'panel' && area !== 'screen';
 
-/** Gives the main area to a pane. The stylesheet shows the panes that belong to the `data-area` set here. */
-export function giveMainArea(next: MainArea) {
+/**
+ * Gives the main area to a pane, whose `close` is called once another pane or the chat has the area. The stylesheet shows
+ * the panes that belong to the `data-area` set here.
+ */
+export function giveMainArea(next: MainArea, close?: () => void) {
   if (next === area) return;
+  const closeLast = closePane;
+  closePane = close;
   area = next;
   $('view-main').dataset.area = area;
   changed.tell();
+  if (closeLast !== closePane) closeLast?.();
 }
+
+/** Whether the pane with this `close` has the main area. It no longer has it while it is being closed. */
+export const hasMainArea = (close: () => void) => closePane === close;
 
 /** Closes what covers the chat. Panes beside the chat stay. */
 export function showChat() {

@@ -15,7 +15,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { onPlace, stillHere } from '../place/index.ts';
 import { destinations } from './destinations.ts';
-import { giveMainArea, mainArea, onMainArea } from './main-area.ts';
+import { giveMainArea, hasMainArea } from './main-area.ts';
 import { returnFocus } from './return-focus.ts';
 import { scrollFromTitle } from './scroll-from-title.ts';
 
@@ -67,14 +67,14 @@ export function openPanel(titleKey: WordKey, options: { view?: WordKey; sub?: st
   $('workspace-sub').textContent = options.sub ?? '';
   $('btn-workspace-refresh').classList.toggle('hidden', !VIEW_REFRESH[view]);
   const body = emptyBody();
-  giveMainArea('panel');
+  giveMainArea('panel', leave);
   if (view !== before || hadFocus) title.focus();
   changed.tell(titleKey);
   return body;
 }
 
 export function closeWorkspace() {
-  if (mainArea() === 'panel') giveMainArea('chat');
+  if (hasMainArea(leave)) giveMainArea('chat');
 }
 
 export function refreshPanel() {
@@ -101,7 +101,6 @@ export function startWorkspace() {
   scrollFromTitle($('workspace-title'));
   // only a panel that has called `refreshWith` reads its data again; rebuilding any other would lose typed text
   onOutdated(() => void refreshInPlace?.());
-  onMainArea(() => view && mainArea() !== 'panel' && leave());
   // the panel belongs to the business that was left
   onPlace('business', closeWorkspace);
 }
