@@ -4,18 +4,22 @@
 const GAP = 8;
 
 export function startUncoveredFocus() {
-  const hear = ({ target }: Event) => requestAnimationFrame(() => uncover(target as HTMLElement));
+  const look = (control: HTMLElement) => control.matches(':focus-visible') && uncover(control);
+  const hear = ({ target }: Event) => requestAnimationFrame(() => look(target as HTMLElement));
   document.addEventListener('focusin', hear, { passive: true });
 }
 
-function uncover(control: HTMLElement) {
-  if (!control.isConnected || !control.matches(':focus-visible')) return;
+/** Scrolls the control out from under the sticky bar that covers it, if there is one. */
+export function uncover(control: HTMLElement) {
+  if (!control.isConnected) return;
   const { left, right, top, bottom } = control.getBoundingClientRect();
   const middle = (left + right) / 2;
-  const below = barOver(control, middle, bottom - 2);
-  if (below) scrollerOf(below).scrollBy(0, bottom + GAP - below.getBoundingClientRect().top);
-  const above = !below && barOver(control, middle, top + 2);
-  if (above) scrollerOf(above).scrollBy(0, top - GAP - above.getBoundingClientRect().bottom);
+  const bar = barOver(control, middle, bottom - 2) ?? barOver(control, middle, top + 2);
+  if (!bar) return;
+  const scroller = scrollerOf(bar);
+  const [its, around] = [bar, scroller].map((part) => part.getBoundingClientRect()) as [DOMRect, DOMRect];
+  const isAtEnd = its.top + its.bottom > around.top + around.bottom;
+  scroller.scrollBy(0, isAtEnd ? bottom + GAP - its.top : top - GAP - its.bottom);
 }
 
 function barOver(control: HTMLElement, x: number, y: number): Element | undefined {

@@ -40,6 +40,13 @@ export async function once<Answer>(
   }
 }
 
+/** The pressed controls within `box` whose actions have no answer yet. */
+export const controlsUnderWay = (box: Element): HTMLElement[] =>
+  [...all.keys()].filter(
+    (thing): thing is HTMLElement =>
+      thing instanceof HTMLElement && thing.matches('button, a, input, select') && box.contains(thing),
+  );
+
 /** A signal that fires when the form sent from within `box` has its answer; undefined if no form is being sent. */
 export function sentFrom(box: Element): AbortSignal | undefined {
   for (const [thing, { answered, isSent }] of all)

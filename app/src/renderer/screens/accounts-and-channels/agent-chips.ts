@@ -5,6 +5,7 @@ import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { orIsSo } from '../../shared/unanswered.ts';
+import { once } from '../../shared/under-way.ts';
 import { fill, h, readFailure, type ScreenContext } from '../host/index.ts';
 import type { Named } from '../kits/account/index.ts';
 import type { SharedLists } from './frame.ts';
@@ -68,8 +69,11 @@ export function agentChips(ctx: ScreenContext, access: Access) {
     }
   }
 
-  const chip = ({ id, name }: Named) =>
-    h('button.conn-chip', { type: 'button', onclick: () => toggle(id) }, h('bdi', name));
+  function chip({ id, name }: Named) {
+    const made = h('button.conn-chip', { type: 'button' }, h('bdi', name));
+    made.onclick = () => once(made, () => toggle(id));
+    return made;
+  }
 
   async function toggle(id: string) {
     if (isBusy || !granted || access.isOff?.()) return;

@@ -96,6 +96,7 @@ export function openShareDialog(
   }
 
   async function shareCall(
+    pressed: HTMLElement,
     refused: Parameters<typeof t>[0],
     work: (sharing: AppSharing) => Promise<unknown>,
   ) {
@@ -103,8 +104,7 @@ export function openShareDialog(
     isBusy = true;
     stopNotice();
     status(line);
-    const pressed = document.activeElement as HTMLElement | null;
-    const answered = markUnderWay(content, { isSent: true });
+    const answered = [markUnderWay(content, { isSent: true }), markUnderWay(pressed)];
     paint();
     try {
       await work(sharing);
@@ -115,11 +115,11 @@ export function openShareDialog(
       status(line, mayBeDone ? ctx.errorText(failure) : t(known ?? refused), 'error', failure);
     }
     isBusy = false;
-    answered();
+    for (const end of answered) end();
     if (!isOpen) return;
     paint();
     // a disabled control loses the focus
-    if (!content.contains(document.activeElement)) pressed?.focus({ preventScroll: true });
+    if (!content.contains(document.activeElement)) pressed.focus({ preventScroll: true });
     if (!content.contains(document.activeElement)) content.focus({ preventScroll: true });
   }
 
@@ -129,7 +129,7 @@ export function openShareDialog(
   }
 
   const addPerson = () =>
-    shareCall('systemsDashboard.errInvite', async ({ collaborators }) => {
+    shareCall(add, 'systemsDashboard.errInvite', async ({ collaborators }) => {
       const { people, isSent } = await invite(ctx, id, email.value.trim(), role.value);
       email.value = '';
       kept!.end();
@@ -137,21 +137,23 @@ export function openShareDialog(
       notice(t(isSent ? 'systemsDashboard.noticeEmailSent' : 'systemsDashboard.noticeAccessAdded'), 2600);
     }).then(() => email.focus()); // ready for the next person, or to correct this address
 
-  const setRole = (person: Collaborator, next: string) =>
-    shareCall('systemsDashboard.errRole', async (sharing) => {
+  function setRole(person: Collaborator, choice: HTMLSelectElement) {
+    const next = choice.value; // until the answer the row shows the old role again
+    return shareCall(choice, 'systemsDashboard.errRole', async (sharing) => {
       sharing.collaborators = (await changeRole(ctx, id, person.id, next)) ?? sharing.collaborators;
       notice(t('systemsDashboard.noticeRoleUpdated'), 1800);
     });
+  }
 
-  const remove = (person: Collaborator) =>
-    shareCall('systemsDashboard.errRemove', async ({ collaborators }) => {
+  const remove = (person: Collaborator, pressed: HTMLElement) =>
+    shareCall(pressed, 'systemsDashboard.errRemove', async ({ collaborators }) => {
       const without = collaborators.filter((one) => one.id !== person.id);
       takePeople((await removePerson(ctx, id, person.id)) ?? without);
       notice(t('systemsDashboard.noticeRemoved'), 2000);
     });
 
-  const toggleLink = () =>
-    shareCall('systemsDashboard.errLink', async (sharing) => {
+  const toggleLink = (pressed: HTMLElement) =>
+    shareCall(pressed, 'systemsDashboard.errLink', async (sharing) => {
       sharing.invite_link = await switchLink(ctx, id, !sharing.invite_link.enabled);
     });
 
@@ -187,11 +189,11 @@ export function openShareDialog(
     const state = h('span');
     const choice = roleChoice(person.role);
     choice.ariaDescription = person.email;
-    choice.onchange = () => setRole(person, choice.value);
-    const removal = iconButton(
+    choice.onchange = () => setRole(person, choice);
+    const removal: HTMLButtonElement = iconButton(
       'trash',
       () => t('systemsDashboard.removeAccess'),
-      () => remove(person),
+      () => remove(person, removal),
       15,
     );
     function update(now: Person) {
@@ -208,10 +210,8 @@ export function openShareDialog(
   }
 
   function linkPanel({ enabled, url }: AppSharing['invite_link']) {
-    const change = button(
-      '',
-      t(enabled ? 'systemsDashboard.linkOn' : 'systemsDashboard.linkCreate'),
-      toggleLink,
+    const change = button('', t(enabled ? 'systemsDashboard.linkOn' : 'systemsDashboard.linkCreate'), () =>
+      toggleLink(change),
     );
     change.disabled = isBusy;
     return [

@@ -1,6 +1,8 @@
 import { labelled } from '../../../controls/fields.ts';
 import { reportIfCovered } from '../../../controls/late-failures.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
+import { uncover } from '../../../controls/uncovered-focus.ts';
+import { controlsUnderWay } from '../../../shared/under-way.ts';
 import { errorText, h } from '../../host/index.ts';
 
 export function field(label: string, input: HTMLElement, hint?: string): HTMLLabelElement {
@@ -27,14 +29,11 @@ export function status(
   sayFailed(line, thrown, isFailure ? errorText(value) : String(value || ''));
   line.hidden = !value;
   if (look === 'error') reportIfCovered(line, thrown);
-  if (value) uncoverFocused(line);
+  if (value) uncoverPressed(line);
 }
 
-/** Scrolls the control that the owner has just used out from under the line, if the line sticks to the end of a list. */
-function uncoverFocused(line: HTMLElement) {
-  const say = line.closest('.acc-say, .share-say');
-  const focused = document.activeElement;
-  if (!say || !focused || focused.contains(say)) return;
-  const [over, under] = [say, focused].map((part) => part.getBoundingClientRect()) as [DOMRect, DOMRect];
-  if (under.top < over.bottom && under.bottom > over.top) focused.scrollIntoView({ block: 'nearest' });
+/** If the line sticks to the end of a list, scrolls the pressed control whose outcome it tells out from under it. */
+function uncoverPressed(line: HTMLElement) {
+  const view = line.closest('.acc-say, .share-say')?.parentElement;
+  if (view) controlsUnderWay(view).forEach(uncover);
 }
