@@ -2,7 +2,8 @@
 import { qv2 } from '../../shared/qv2.ts';
 import { isWebAddress } from '../../../shared/web-address.ts';
 import { whenNear } from '../../shared/when-near.ts';
-import { asRecord, asText, errorText, h, listIn, readFailure, type ScreenContext } from '../host/index.ts';
+import { outcomeBar } from '../../controls/outcome-bar.ts';
+import { asRecord, asText, errorText, listIn, readFailure, type ScreenContext } from '../host/index.ts';
 import { readOwnedApps, status, statusLine, type Named } from '../kits/account/index.ts';
 import { signInWait } from './sign-in-wait.ts';
 import { t } from './words.ts';
@@ -88,7 +89,7 @@ export function tabGround(
     ctx,
     sharedLists: shared,
     /** Placed below the tab's content, where it stays in sight while the owner scrolls. */
-    line: h('.acc-say', line),
+    line: outcomeBar(line),
     wait,
     clear: () => status(line),
     /** Shows the platform's own reason, or `fallback` if the platform names none. */

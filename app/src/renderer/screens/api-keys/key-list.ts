@@ -1,5 +1,6 @@
 // The keys by label and first characters. Revoked keys stay in the list.
 import { busyButton } from '../../controls/busy-button.ts';
+import { outcomeBar } from '../../controls/outcome-bar.ts';
 import { literal, panelRow, panelRows, panelSection } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { badge, emptyNote, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
@@ -52,6 +53,6 @@ export function keyList(ctx: ScreenContext) {
   }
 
   const node = panelSection(t('apiKeysPage.yourKeys'));
-  node.append(view.node, h('.acc-say', line));
+  node.append(view.node, outcomeBar(line));
   return { node, reload };
 }

@@ -1,5 +1,6 @@
 // All tokens and connected apps with access to the account, and the clients that used them.
 import { busyButton } from '../../controls/busy-button.ts';
+import { outcomeBar } from '../../controls/outcome-bar.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { appendRows, firstRows } from '../../shared/long-list.ts';
@@ -142,7 +143,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
 
   const refresh = busyButton('', t('refresh'), view.reload);
   const head = h('.ns-row', h('p.muted.ns-grow', t('mcp.tokens.text')), refresh);
-  return { ...view, node: h('.ns-stack', head, view.node, h('.acc-say', line)) };
+  return { ...view, node: h('.ns-stack', head, view.node, outcomeBar(line)) };
 }
 
 function accessText(scopes: string[], isOneApp: boolean) {

@@ -1,4 +1,5 @@
 // The secrets by name, with who may use them and when they were used. Revoked secrets keep their rows and buttons.
+import { outcomeBar } from '../../controls/outcome-bar.ts';
 import { literal, panelRow, panelRows } from '../../controls/panel-parts.ts';
 import { endCopies } from '../../controls/working-copy.ts';
 import { iconEl } from '../../look/icons.ts';
@@ -110,5 +111,5 @@ export function secretList(ctx: ScreenContext) {
     line.scrollIntoView({ block: 'nearest' });
   }
 
-  return { node: h('div', view.node, h('.acc-say', line)), reload };
+  return { node: h('div', view.node, outcomeBar(line)), reload };
 }

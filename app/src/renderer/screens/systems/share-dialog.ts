@@ -1,6 +1,7 @@
 // The dialog that shares a system: people with their roles, invitations, and a link with which others can join.
 import { route } from '../../../shared/platform-path.ts';
 import { iconButton } from '../../controls/icon-button.ts';
+import { outcomeBar } from '../../controls/outcome-bar.ts';
 import { button } from '../../shared/element.ts';
 import { grownList } from '../../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
@@ -228,7 +229,7 @@ export function openShareDialog(
 
   const { closed, kept } = ctx.dialog({
     title: tNodes('acc_systems_share', { name: h('bdi', nameOf(system)) }),
-    body: h('.ns-stack', content, h('.share-say', line)),
+    body: h('.ns-stack', content, outcomeBar(line)),
     keeps: {
       ...ctx.copyOf('system', `${id}/invitation`, route`/api/apps/${id}/share`),
       isRecord: false,

@@ -1,6 +1,7 @@
 // Tabs for what the owner can buy (plans, credit packs, email, WhatsApp), for finding the right plan, and for a FAQ.
 import './upgrade.css';
 import { loadingNote } from '../../controls/load-notes.ts';
+import { outcomeBar } from '../../controls/outcome-bar.ts';
 import { button } from '../../shared/element.ts';
 import { h, openAddress, skeletons, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { status, statusLine, tabs } from '../kits/account/index.ts';
@@ -96,7 +97,9 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     ({ id }) => id === 'calc' && up.data && finder.paint(), // the billing interval may have changed
   );
   const creditsTab = sections.node.querySelector<HTMLElement>('[data-tab=credits]')!;
-  sections.node.children[1]!.prepend(h('.upgrade-say.acc-say.ns-row', line, billing));
+  const said = outcomeBar(line, billing);
+  said.classList.add('upgrade-say', 'ns-row');
+  sections.node.children[1]!.prepend(said);
 
   function plansTab() {
     const findPlan = button('ghost', t('upgrade.calc.link'), () => sections.select('calc'));

@@ -1,8 +1,7 @@
 import { labelled } from '../../../controls/fields.ts';
 import { reportIfCovered } from '../../../controls/late-failures.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
-import { uncover } from '../../../controls/uncovered-focus.ts';
-import { controlsUnderWay } from '../../../shared/under-way.ts';
+import { uncoverPressed } from '../../../controls/outcome-bar.ts';
 import { errorText, h } from '../../host/index.ts';
 
 export function field(label: string, input: HTMLElement, hint?: string): HTMLLabelElement {
@@ -30,10 +29,4 @@ export function status(
   line.hidden = !value;
   if (look === 'error') reportIfCovered(line, thrown);
   if (value) uncoverPressed(line);
-}
-
-/** If the line sticks to the end of a list, scrolls the pressed control whose outcome it tells out from under it. */
-function uncoverPressed(line: HTMLElement) {
-  const view = line.closest('.acc-say, .share-say')?.parentElement;
-  if (view) controlsUnderWay(view).forEach(uncover);
 }

@@ -1,6 +1,7 @@
 // The address from which each of the owner's apps sends email.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
+import { outcomeBar } from '../../../controls/outcome-bar.ts';
 import { button } from '../../../shared/element.ts';
 import { storedChoice } from '../../../shared/stored-choices.ts';
 import {
@@ -108,5 +109,5 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
   void sender.load();
   // shows the result of a consent in the browser once the owner returns
   lifeOf(life).whenOutdated(() => !state.busy && sender.load());
-  return h('.ns-stack', begun, content, h('.acc-say', line));
+  return h('.ns-stack', begun, content, outcomeBar(line));
 }

@@ -1,5 +1,6 @@
 // Who may receive email from the account's apps: addresses that were confirmed with a code.
 import { keepFields } from '../../../controls/kept-fields.ts';
+import { outcomeBar } from '../../../controls/outcome-bar.ts';
 import { panelRows } from '../../../controls/panel-parts.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { button } from '../../../shared/element.ts';
@@ -221,7 +222,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     h('h2', t('profile.verifiedRecipients.title')),
     h('p.muted', t('profile.verifiedRecipients.intro')),
     h('p.profile-note', t('profile.verifiedRecipients.explainer')),
-    h('.acc-say', line),
+    outcomeBar(line),
     view.node,
     form,
   );

@@ -1,3 +1,4 @@
+import { outcomeBar } from '../../../controls/outcome-bar.ts';
 import { h, loadedView, type ScreenContext } from '../../host/index.ts';
 import type { ProfileRecord } from '../profile-record.ts';
 import { t } from '../words.ts';
@@ -33,5 +34,5 @@ export function securityTab(ctx: ScreenContext, record: ProfileRecord): HTMLElem
     },
     failed: t('profile_security_failed'),
   });
-  return h('.ns-stack', passwordPanel(ctx, record), h('.acc-say', actions.line), view.node);
+  return h('.ns-stack', passwordPanel(ctx, record), outcomeBar(actions.line), view.node);
 }
