@@ -152,9 +152,9 @@ test.skipIf(!hasPracticeDesktop)(
     const lines = readFileSync(join(computer.profile, 'crash-log.jsonl'), 'utf8').trim().split('\n');
     const entries = lines.map((line) => JSON.parse(line) as CrashEntry);
     const killed = { kind: 'window_gone', message: 'the window process ended: killed (exit 9)' };
-    expect(entries.filter(({ where }) => where === 'main-window/index.html')).toMatchObject(
-      Array(4).fill(killed),
-    );
+    // the launcher is killed too, and on a slow machine sometimes a window that shows no page
+    expect(entries).toMatchObject(entries.map(() => killed));
+    expect(entries.filter(({ where }) => where === 'main-window/index.html')).toHaveLength(4);
 
     for (const pid of renderers(app)) process.kill(pid, 'SIGKILL');
     // the window of the killed page disappears at once, and is closed a little later

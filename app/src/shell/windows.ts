@@ -120,7 +120,8 @@ export function openWindow(
         displaysChanged: () => void screens.readDisplays(),
         mayClose: () => ending !== undefined || events.agreed('closing'),
         crashed(reason, exitCode) {
-          events.emit('gone', reason, exitCode);
+          // a window that is being closed, for example because its page has crashed, hasn't crashed too
+          if (!ending) events.emit('gone', reason, exitCode);
           gone();
           window.destroy(); // removes the window's empty frame from the desktop
         },
