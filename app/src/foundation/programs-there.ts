@@ -85,14 +85,26 @@ export async function writersOf(file: string): Promise<string[]> {
 }
 
 /** The files below the folder that programs of the owner, not of agents, have open for writing. */
-export async function ownersOpenFiles(folder: string): Promise<string[]> {
+export const ownersOpenFiles = (folder: string) => openFilesBelow(folder, (pid) => !isOurs(pid));
+
+/**
+ * The files below the folder that agents' programs have open for writing. With `before`, only those of programs that ran
+ * already then, such as servers in the background, and that have written anything since.
+ */
+export const agentsOpenFiles = (folder: string, before?: WrittenSoFar) =>
+  openFilesBelow(
+    folder,
+    (pid) => isMarked(pid) && (!before || (before.has(pid) && before.get(pid) !== writtenBy(pid))),
+  );
+
+async function openFilesBelow(folder: string, isWanted: (pid: string) => boolean): Promise<string[]> {
   const files = new Set<string>();
   for await (const pid of runningPrograms()) {
     const open = openFilesOf(pid).filter(
       ({ path, facts }) =>
         path.startsWith(folder + sep) && !DELETED.test(path) && (flagsOf(facts()) & WRITABLE) > 0,
     );
-    if (open.length && !isOurs(pid)) for (const { path } of open) files.add(path);
+    if (open.length && isWanted(pid)) for (const { path } of open) files.add(path);
   }
   return [...files];
 }
@@ -265,11 +277,21 @@ export async function savedBeside(folder: string, changed: string[], before: Wri
 }
 
 /** Whether a program that an agent has started since `before` still uses the folder. Always false except on Linux. */
-export async function hasLeftRunning(folder: string, before: WrittenSoFar): Promise<boolean> {
-  const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
+export const hasLeftRunning = (folder: string, before: WrittenSoFar): Promise<boolean> =>
+  isUsedByAgents(folder, (pid) => !before.has(pid));
+
+/**
+ * Whether a program that an agent had already left running, such as a server, uses the folder and has written anything
+ * since `before`. Always false except on Linux.
+ */
+export const serversHaveWritten = (folder: string, before: WrittenSoFar): Promise<boolean> =>
+  isUsedByAgents(folder, (pid) => before.has(pid) && before.get(pid) !== writtenBy(pid));
+
+async function isUsedByAgents(folder: string, isWanted: (pid: string) => boolean): Promise<boolean> {
   for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
-    if (before.has(pid) || !isMarked(pid)) continue;
-    if (placesOf(pid).some(isBelow) || openFilesOf(pid).some(({ path }) => isBelow(path))) return true;
+    if (!isWanted(pid) || !isMarked(pid)) continue;
+    if (placesOf(pid).some(isWithin(folder)) || openFilesOf(pid).some(({ path }) => isWithin(folder)(path)))
+      return true;
   }
   return false;
 }

@@ -71,7 +71,7 @@ export async function uncoveredBefore(
 async function saveAndWatch(
   folder: string,
   origin: ActionOrigin,
-  { kind }: PolicyRequest,
+  { kind, goes_on }: PolicyRequest,
   { isOther = false } = {},
 ) {
   const beganAt = Date.now();
@@ -83,7 +83,7 @@ async function saveAndWatch(
   if (point && !PROGRAM_KINDS.has(kind)) await noteChanged([point.id]);
   if (!PROGRAM_KINDS.has(kind) || (isOther && !point?.covered)) return undefined;
   const { owner_id = '' } = loadConfig();
-  const who = { owner_id, conversation_id: origin.conversation_id };
+  const who = { owner_id, conversation_id: origin.conversation_id, goesOn: goes_on };
   const isNew = point && point.at_ms >= beganAt;
   return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {
     // if the restore point is from an earlier action and the owner has worked in the folder since, takes another one

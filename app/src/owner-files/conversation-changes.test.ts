@@ -582,8 +582,8 @@ test.runIf(process.platform === 'linux')(
 );
 
 /** Starts a program of the owner's that works in the folder. */
-function openEditor(folder: string) {
-  const editor = execFileSync('/bin/sh', ['-c', 'sleep 60 >&- 2>&- & echo $!'], {
+function openEditor(folder: string, opens = '') {
+  const editor = execFileSync('/bin/sh', ['-c', `sleep 60 ${opens} >&- 2>&- & echo $!`], {
     cwd: folder,
     encoding: 'utf8',
   });
@@ -798,13 +798,14 @@ test.runIf(process.platform === 'linux')(
 );
 
 test('what a command did before the app was killed is found by the next start', async () => {
-  const { computer, folder, at } = await makePlace({ page: 'old', notes: 'old', mine: 'old' });
+  const { computer, folder, at } = await makePlace({ page: 'old', notes: 'old', mine: 'old', talk: 'old' });
   openLeftovers(computer.at('profile'));
+  openEditor(folder, '3>>talk');
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
   const before = readFolder(computer.at('profile/leftovers'));
   await agentWrites(at('notes'), 'by Maya');
   await vi.waitFor(() => expect(readFolder(computer.at('profile/leftovers'))).not.toEqual(before), 5000);
-  const command = startCommandLine('sleep .3; echo built > page; echo made > made', {
+  const command = startCommandLine('sleep .3; echo built > page; echo made > made; rm talk', {
     cwd: folder,
     onOutput() {},
   });
@@ -812,7 +813,12 @@ test('what a command did before the app was killed is found by the next start', 
   openLeftovers(computer.at('profile')); // does what the app's next start does
   await stepLooks.clear();
   expect(await changesSince(0, () => true)).toMatchObject([
-    { folder, conversation_id: 'talk', beside: true, files: [{ rel: 'made' }, { rel: 'page' }] },
+    {
+      folder,
+      conversation_id: 'talk',
+      beside: true,
+      files: [{ rel: 'made' }, { rel: 'page' }, { rel: 'talk' }],
+    },
   ]);
   await end?.();
 });

@@ -1,10 +1,10 @@
 /**
  * Finds out what a command or program changes, by comparing its folder before and after. The list of files from before
- * is kept on disk, so that the next start can compare after a crash. Processes that a command leaves running are
- * watched until they end. Files that another account, such as a web server's, may have written meanwhile don't count as
- * the agent's changes (`foundation/other-accounts.ts`). Before a command a restore point saves the folder
- * (`coverage.ts`). A restore leaves alone what others have changed since, or asks the owner about it
- * (`restore-plan.ts`).
+ * is kept on disk, so that the next start can compare after a crash. Commands in the background are watched until they
+ * end, but may run for days, so what changes meanwhile may be anybody's. Files that another account, such as a web
+ * server's, may have written meanwhile don't count as the agent's changes (`foundation/other-accounts.ts`). Before a
+ * command a restore point saves the folder (`coverage.ts`). A restore leaves alone what others have changed since, or
+ * asks the owner about it (`restore-plan.ts`).
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
@@ -44,6 +44,7 @@ import {
   savedCopy,
 } from './point-store.ts';
 import {
+  agentsOpenFiles,
   hasLeft,
   hasLeftRunning,
   othersAreIn,
@@ -52,6 +53,7 @@ import {
   savedBeside,
   savedByEditors,
   seePrograms,
+  serversHaveWritten,
   writtenSoFar,
   type ProgramsSeen,
   type WrittenSoFar,
@@ -78,6 +80,8 @@ const VISIT_MS = 5000;
 const LEFT_RUNNING_MS = 5000;
 /** The clock by which the system notes a file's change may be this much behind. */
 const CLOCK_STEP_MS = 20;
+/** On a busy computer, a timer may fire this much late. */
+const TIMER_LATE_MS = 200;
 /** How many bytes the system counts as a block of a disk, and as a page of a file. */
 const BLOCK = 512;
 const PAGE = 4096;
@@ -96,7 +100,7 @@ interface Step {
   /** The id of the folder's newest restore point, if the owner had worked in the folder since the first. */
   again?: string | undefined;
   beganAt: number;
-  /** How much each process had written when the step began. Useless after a crash, when other processes may run. */
+  /** How much each process had written when the step began. Empty after a crash, when other processes may run. */
   before: WrittenSoFar;
   /** Programs of the owner that used the folder during the step, maybe editors that are closed by now. */
   seen: Promise<ProgramsSeen>;
@@ -104,8 +108,17 @@ interface Step {
   ran?: { from: number; until: number; wrote?: Written | undefined };
   /** Another program used the folder during the step. */
   sawOthers?: true;
+  /** The command was started to go on in the background, as servers do. */
+  goesOn?: boolean | undefined;
+  /**
+   * The command's first moments are over and it goes on in the background, or it has ended and left processes running.
+   * That it runs says nothing any more about who changes files.
+   */
+  isInBackground?: true;
   /** The command has ended, but processes that it started still run. */
   hasEnded?: true;
+  /** The files that agents' programs had open for writing when this was last checked in the background. */
+  openFiles?: string[];
 }
 
 /** A folder in which agents' programs run, or did recently. */
@@ -191,7 +204,7 @@ export const stepLooks = {
  */
 export async function watchStep(
   folder: string,
-  who: Pick<Step, 'owner_id' | 'conversation_id'>,
+  who: Pick<Step, 'owner_id' | 'conversation_id' | 'goesOn'>,
   point?: { id: string; at_ms: number; isNew?: boolean },
   saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,
 ): Promise<() => Promise<void>> {
@@ -208,6 +221,8 @@ export async function watchStep(
     if (!visiting.isTaken([step])) void visiting.take([step, 'all'], () => lookForOthers(folder, step));
   }, VISIT_MS).unref();
   step.ran.from = Date.now();
+  const move = () => turns.take([folder], () => moveToBackground(folder, step)).catch(console.error);
+  if (step.goesOn) setTimeout(() => void move(), MOMENT_MS).unref();
   const written = countWritten();
   return async () => {
     clearInterval(visits);
@@ -266,7 +281,25 @@ function overlapping(folder: string): Watched[] {
   return [...watched.values()].filter((it) => it.running.size && isOne(it.folder));
 }
 
+/** Records what a command did in its first moments, like that of any command. Later changes may be anybody's. */
+async function moveToBackground(folder: string, step: Step) {
+  const it = watched.get(folder);
+  if (!it?.running.has(step)) return;
+  await findChanges(it);
+  step.isInBackground = true;
+  await noteOpenFiles(folder, step);
+  noteLook(it);
+}
+
+/** Notes what servers have open: when they end, they have often just written the last lines of their logs. */
+async function noteOpenFiles(folder: string, step: Step) {
+  const { running = [] } = watched.get(folder) ?? {};
+  if ([...running].every(({ isInBackground }) => isInBackground))
+    step.openFiles = await agentsOpenFiles(folder);
+}
+
 async function lookForOthers(folder: string, step: Step) {
+  if (step.isInBackground) return noteOpenFiles(folder, step);
   const { beganAt: since, before, seen } = step;
   await seePrograms(folder, await seen);
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
@@ -406,7 +439,7 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
     links: new Map(links),
     marks: new Map(marks),
     checkouts: new Map(checkouts),
-    running: new Set(running),
+    running: new Set(running.map((step) => ({ ...step, before: new Map() }))),
     written: new Map(),
     doubtful: new Set<string>(),
     byOthers: new Map(),
@@ -428,8 +461,9 @@ async function end(folder: string, step: Step) {
   }
   if (!step.hasEnded) await findChanges(it);
   if (await hasLeftRunning(folder, step.before)) {
-    step.hasEnded = true;
-    delete step.ran;
+    step.ran &&= { from: step.ran.from, until: Infinity };
+    step.hasEnded = step.isInBackground = true;
+    await noteOpenFiles(folder, step);
     const again = () => turns.take([folder], () => end(folder, step)).catch(console.error);
     setTimeout(() => void again(), LEFT_RUNNING_MS).unref();
     return;
@@ -506,12 +540,12 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const isSwapped = amongSwappedDisks(it, disks);
   let changes: FileChange[] = [];
   const younger: FileChange[] = [];
-  const mayBeOfSteps = changedWhileRunning(it, found.files);
+  const mayBeOf = changedWhileRunning(it, found.files);
   for (const [rel, now] of files) {
     const was = it.files.get(rel) ?? null;
     if (isSameState(was, now)) continue;
     const isByOthers = it.byOthers.has(rel) && isSameState(it.byOthers.get(rel) ?? null, now);
-    if (!isByOthers && mayBeOfSteps(rel)) changes.push({ rel, was, now });
+    if (!isByOthers && mayBeOf(rel)) changes.push({ rel, was, now });
     else if (begins) younger.push({ rel, was, now });
     else {
       setState(files, rel, was); // no step made this: keeps the old state, so that the next step finds the change
@@ -535,20 +569,31 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   Object.assign(it, { files, links, marks, seenAt, touchedAt, disks, remade, repositories });
   const moved = await movedByPrograms(it, changes);
   const parted = await partedAmong(it, changes, moved);
-  if (changes.length || made.length || madeLinks.length || madeMarks.length || !found.complete)
-    for (const step of it.running)
-      await noteFor(
-        step,
-        it,
-        changes,
-        { moved, parted },
-        {
-          ...(made.length && { repositories: made }),
-          ...(madeLinks.length && { links: madeLinks }),
-          ...(madeMarks.length && { marks: madeMarks }),
-          ...(!found.complete && { unseen: true }),
-        },
-      );
+  const more = {
+    ...(made.length && { repositories: made }),
+    ...(madeLinks.length && { links: madeLinks }),
+    ...(madeMarks.length && { marks: madeMarks }),
+    ...(!found.complete && { unseen: true as const }),
+  };
+  const commands = overlapping(it.folder).flatMap(({ folder, running }) =>
+    [...running].flatMap((step) => (step.isInBackground ? [] : { folder, step })),
+  );
+  const served = await writtenByServers(it, changes, commands);
+  /** Whether a command that isn't in the background may have made a change. It is then noted for no other. */
+  function isOfCommand({ rel }: FileChange): boolean {
+    const place = join(it.folder, rel);
+    const there = commands.flatMap(({ folder, step }) => (pathBelow(folder, place) ? step : []));
+    return there.length > 0 && !served.own.has(place) && mayBeOf(rel, there);
+  }
+  const ofCommands = new Set(changes.filter(isOfCommand));
+  const isQuiet = [...it.running].every(({ isInBackground }) => isInBackground);
+  for (const step of it.running) {
+    const isAtWork = it.wasKilled || !step.isInBackground;
+    const its = it.wasKilled ? changes : changes.filter((change) => ofCommands.has(change) === isAtWork);
+    const others = isAtWork || isQuiet ? more : {};
+    if (its.length || Object.keys(others).length)
+      await noteFor(step, it, its, { moved, parted, served }, others);
+  }
   // the hard link in `held` is all that is left of a deleted or replaced file, so `releaseHeld` must not remove it
   for (const { rel, now } of changes) if (!now || parted.has(rel)) it.held.delete(rel);
   if (it.wasKilled) {
@@ -561,9 +606,9 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
 }
 
 /**
- * Returns a test: whether the running programs may have changed a file. A file saved between the last comparison and
- * the programs' start, or after their end, is certainly somebody else's work. Times from before the last comparison
- * prove nothing, because the files of a renamed folder keep their times.
+ * Returns a test: whether the running programs, or those of the given steps, may have changed a file. A file saved
+ * between the last comparison and the programs' start, or after their end, is certainly somebody else's work. Times from
+ * before the last comparison prove nothing, because the files of a renamed folder keep their times.
  */
 function changedWhileRunning(
   { folder, running, wasKilled, seenAt, timesOfLinks }: Watched,
@@ -576,11 +621,11 @@ function changedWhileRunning(
   const isKnown = steps.every(({ ran }) => ran) && !wasKilled && hasExactTimes(folder);
   if (!steps.length || !isKnown) return () => true;
   const changedAt = new Map(files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
-  return (rel: string) => {
+  return (rel: string, among = steps) => {
     const at = Math.max(...['', ...JOURNALS].map((ending) => changedAt.get(rel + ending) ?? 0));
     const isLater = (time: number) => at > time + CLOCK_STEP_MS;
     if (timesOfLinks.has(at)) return true;
-    return !steps.every(
+    return !among.every(
       ({ ran }) => isLater(ran!.until) || (isLater(seenAt) && at < ran!.from - CLOCK_STEP_MS),
     );
   };
@@ -637,10 +682,11 @@ async function noteFor(
   step: Step,
   it: Watched,
   changes: FileChange[],
-  { moved, parted }: { moved: Set<string>; parted: Map<string, string> },
+  { moved, parted, served }: { moved: Set<string>; parted: Map<string, string>; served: Served },
   more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
 ) {
-  const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, hasEnded } = step;
+  const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, goesOn, isInBackground } =
+    step;
   const files = [];
   const places = changes.map(({ rel }) => join(it.folder, rel));
   const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
@@ -662,11 +708,13 @@ async function noteFor(
     ...files.flatMap(({ earlier }) => (earlier ? holderOf(earlier) : [])),
   ]);
   // without the time for the restore point and the list of files, which may take longer than the command
-  const lasted = Math.min(Date.now(), ran?.until ?? Infinity) - (ran?.from ?? beganAt);
+  const from = ran?.from ?? beganAt;
+  const inForegroundUntil = goesOn ? from + MOMENT_MS : Infinity;
+  const lasted = Math.min(Date.now(), ran?.until ?? Infinity, inForegroundUntil) - from;
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;
   const beside =
     it.wasKilled ||
-    hasEnded ||
+    isInBackground ||
     sawOthers ||
     hasLeft(it.folder, places, await seen) ||
     overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
@@ -676,26 +724,70 @@ async function noteFor(
         before,
         wasMoved: () => isOlderThan(beganAt, it.folder, changes),
       })));
-  const written = files.flatMap(({ rel, was, now }) =>
+  const present = files.flatMap(({ rel, was, now }) =>
     now ? { path: join(it.folder, rel), isNew: !was } : [],
   );
-  const others = beside ? new Set<string>() : await writtenByOthers(written, before);
+  const others = beside ? new Set<string>() : await writtenByOthers(present, before);
   // files that other programs have open, such as a shop's database: an order may come in during a short command
   const held = beside
     ? []
     : [...(await ownersWriters(places, { before })).keys(), ...savedByEditors(places, await seen, before)];
   for (const path of held) others.add(path).add(editedBeside(path));
   const saved = beside || !places.length ? 0 : await savedBeside(it.folder, places, before);
-  const isMore = !beside && ran?.wrote && (await neededMore(it.folder, files, ran.from, ran.wrote));
+  const byCommand = files.filter(({ rel }) => !served.shared.has(join(it.folder, rel)));
+  const isMore = !beside && ran?.wrote && (await neededMore(it.folder, byCommand, ran.from, ran.wrote));
   for (const { rel, now } of files)
     if (now && (isMore || (saved && now.size <= saved))) others.add(join(it.folder, rel));
-  if (!beside) for (const path of moved) others.add(path);
-  const isByOthers = ({ rel }: FileChange) => others.has(join(it.folder, rel));
+  if (!beside) for (const path of [...moved, ...served.shared]) others.add(path);
+  // nothing tells when a file was deleted, only when it was missed
+  const isMissedLate = it.seenAt > inForegroundUntil + TIMER_LATE_MS;
+  for (const { rel, now } of files)
+    if (now ? (it.touchedAt.get(rel) ?? 0) > inForegroundUntil : isMissedLate)
+      others.add(join(it.folder, rel));
+  const isDoubtful = ({ rel }: FileChange) =>
+    beside ? !served.own.has(join(it.folder, rel)) : others.has(join(it.folder, rel));
+  const doubtful = files.filter(isDoubtful);
+  for (const file of doubtful) if (file.now) it.doubtful.add(file.rel);
   const who = { folder: it.folder, owner_id, conversation_id };
-  if (others.size) await noteChanges({ ...who, beside: true, files: files.filter(isByOthers) });
-  const own = files.filter((file) => !isByOthers(file));
-  for (const file of beside ? files : files.filter(isByOthers)) if (file.now) it.doubtful.add(file.rel);
-  await noteChanges({ ...who, ...(beside && { beside }), ...more, files: own });
+  const own = files.filter((file) => !isDoubtful(file));
+  const [ofOwn, ofDoubtful] = beside ? [{}, more] : [more, {}];
+  if (doubtful.length || beside) await noteChanges({ ...who, beside: true, ...ofDoubtful, files: doubtful });
+  if (own.length || !beside) await noteChanges({ ...who, ...ofOwn, files: own });
+}
+
+interface Served {
+  /** Files that only the servers write, such as their logs. */
+  own: Set<string>;
+  /** Databases and the like, into which a server may have written an order or other work of the owner. */
+  shared: Set<string>;
+}
+
+/** The files that servers and other programs of agents in the background have open for writing. */
+async function writtenByServers(
+  { folder, files, running, wasKilled }: Watched,
+  changes: FileChange[],
+  commands: { step: Step }[],
+): Promise<Served> {
+  const served = { own: new Set<string>(), shared: new Set<string>() };
+  const inBackground = [...running].filter(({ isInBackground }) => isInBackground);
+  if (wasKilled || !inBackground.length || !changes.length) return served;
+  // while a command runs, only programs count that are older
+  const [latest] = commands.map(({ step }) => step).sort((a, b) => b.beganAt - a.beganAt);
+  const seen = latest ? [] : inBackground.flatMap(({ openFiles = [] }) => openFiles);
+  const open = new Set([...seen, ...(await agentsOpenFiles(folder, latest?.before))]);
+  const places = changes.map(({ rel }) => join(folder, rel));
+  const writers = await ownersWriters(places.filter((place) => open.has(place)));
+  const belongsTo = open.size ? fileSetOf(files.keys()) : undefined;
+  // many servers open their database only for a moment
+  const mayHaveServed = latest !== undefined && (await serversHaveWritten(folder, latest.before));
+  for (const place of places) {
+    const isOpen = open.has(place);
+    if (!isOpen && !mayHaveServed) continue;
+    const isInSet = isOpen && (writers.has(place) || belongsTo?.(pathBelow(folder, place)) !== undefined);
+    if (isInSet || (await isDatabase(place))) served.shared.add(place);
+    else if (isOpen) served.own.add(place);
+  }
+  return served;
 }
 
 /** Whether any of the new files existed before `time`, and so was only moved or renamed. */

@@ -2,11 +2,12 @@ import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { makeFolder, readFolder } from '../../../../tests/support/folders.ts';
+import { fillFolder, makeFolder, readFolder } from '../../../../tests/support/folders.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
 import { stillRunning, twoSleepers } from '../../../../tests/support/processes.ts';
 import { beforeStep } from '../../owner-files/before-step.ts';
-import { list, openRestorePoints, restore } from '../../owner-files/restore-points.ts';
+import { list, openRestorePoints, preview, restore } from '../../owner-files/restore-points.ts';
+import { MOMENT_MS } from '../../owner-files/step-watch.ts';
 import { addFolder, setMode } from '../../permissions/policy-changes.ts';
 import { loadPolicy } from '../../permissions/policy-file.ts';
 import { stopActionService } from '../action-service.ts';
@@ -64,6 +65,34 @@ test('what a command without a folder of its own deletes can be restored', async
   const [point] = await list();
   expect(await restore(point?.id ?? '')).toMatchObject({ ok: true, came_back: 1 });
 });
+
+test.runIf(process.platform === 'linux')(
+  'a server in the background makes nobody else’s work the agent’s, whatever command runs beside it',
+  async () => {
+    const { resultOf, inBackground, profile } = await openUnasked({
+      ownerFiles: { restorePoint: beforeStep },
+    });
+    await openRestorePoints(profile);
+    const folder = makeFolder({ page: 'old', prices: 'old', gone: 'old', mine: 'old' });
+    const server =
+      'exec 5>log; echo built > cache; until [ -e order ]; do sleep .05; done; echo sold >&5; sleep 60';
+    const { job_id } = await inBackground(server, folder);
+    await pause(MOMENT_MS);
+    fillFolder(folder, { prices: 'mine', order: 'mine' });
+    rmSync(join(folder, 'gone'));
+    await resultOf('run_command', { command: 'echo new > page', cwd: folder });
+    await resultOf('command_stop', { job_id });
+    const plan = await preview((await list()).at(-1)?.id ?? '');
+    expect(plan.ok && plan.files.map(({ rel, yours = 'agent' }) => `${rel} ${yours}`)).toEqual([
+      'cache agent',
+      'gone maybe',
+      'log agent',
+      'order maybe',
+      'page agent',
+      'prices maybe',
+    ]);
+  },
+);
 
 test('an answer covers the files and the folder as they were when the card was made', async () => {
   const folder = makeFolder({

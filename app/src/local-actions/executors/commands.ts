@@ -20,12 +20,18 @@ const inBackground = ({ payload }: OutboxAction) => payload.background === true;
 export const runCommand: KindRow = {
   keys: (action) => (inBackground(action) ? [] : ['shell']),
 
-  request({ payload }) {
+  request(action) {
+    const { payload } = action;
     const command = textOrJson(payload.command);
     if (!command.trim()) throw new Error('command is required');
     const cwd = absolutePath(payload.cwd) ?? '';
     const risk = inspectCommand(command, cwd);
-    return { command, cwd, ...(risk.length > 0 && { risk }) };
+    return {
+      command,
+      cwd,
+      ...(inBackground(action) && { goes_on: true as const }),
+      ...(risk.length > 0 && { risk }),
+    };
   },
 
   subject: ({ request: { command = '', cwd } }) => (cwd ? `${command}\n(cwd: ${cwd})` : command),

@@ -147,6 +147,8 @@ export interface PolicyRequest {
   command?: string;
   /** The working folder of a command or of another AI program. */
   cwd?: string;
+  /** Set if the command goes on in the background after its answer, as servers do. No rule depends on it. */
+  goes_on?: true;
   /** The risks of the command. Missing if none were found. */
   risk?: Finding[];
   /** "program:access" for another AI program, "server:tool" for an MCP server, "server:" for its list of tools. */
