@@ -278,14 +278,25 @@ test('what the owner corrected is in the list when an agent puts the files back 
   });
   await agentWrites(at('letter'), 'old');
 
-  expect(await listed()).toEqual(['added contract changed beside', 'changed letter', 'changed page']);
+  expect(await listed()).toEqual(['changed contract', 'changed letter', 'changed page']);
   const plan = await preview((await list()).at(-1)?.id ?? '');
   const planned = plan.ok && plan.files.map(({ rel, does, yours }) => [rel, does, yours].join(' '));
   expect(planned).toEqual(['contract remove yes', 'letter replace maybe', 'page replace maybe']);
-  expect(await undo(talk, at('contract'))).toEqual({ ok: false, reason: 'changed_beside' });
-  for (const name of ['letter', 'page']) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
-  expect(readFolder(folder)).toEqual({ ...mine, contract: 'in Hebrew' });
-  expect(await listed()).toEqual(['added contract changed beside']);
+  for (const name of Object.keys(mine)) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual(mine);
+  expect(await listed()).toEqual([]);
+});
+
+test('a restore brings back what the owner wrote when an agent has only put the old version in its place', async () => {
+  const { folder } = await makePlace({ plan: 'old', prices: 'old' });
+  await agentRuns(folder, () => {});
+  fillFolder(folder, { plan: 'my plan' });
+  await agentRuns(folder, () => fillFolder(folder, { plan: 'old' }));
+  const plan = await preview((await list()).at(-1)?.id ?? '');
+  const files = plan.ok ? plan.files : [];
+  expect(files).toEqual([{ rel: 'plan', does: 'replace', seen: expect.any(String) }]);
+  expect(await restore(plan.ok ? plan.id : '', files)).toMatchObject({ ok: true, came_back: 1 });
+  expect(readFolder(folder)).toEqual({ plan: 'my plan', prices: 'old' });
 });
 
 test('what the owner wrote and an agent then deleted or moved comes back as the owner had it', async () => {

@@ -322,8 +322,8 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     // the owner may have made a new file under the name of one that the agent had moved away
     const isAnother = known?.left === null && was && !isSameWas(known.was, was);
     const owners = isOn ? known?.owners : change.before;
-    // an agent had made or moved the file here, and has now deleted it with what the owner wrote into it since
-    const hadOwnersWork = known?.created && left === null && (owners || !isOn);
+    // an agent had made or moved the file here, and has now deleted or replaced what the owner wrote into it since
+    const hadOwnersWork = known?.created && (left === null ? owners || !isOn : change.before && !isOn);
     const isFirst = !known || isAnother || hadOwnersWork;
     const file: ChangedFile = isFirst
       ? { ...change, was, first: was, rowIds: [], byProgram: false }

@@ -174,6 +174,8 @@ interface Version {
   isUnsure?: boolean | undefined;
   /** A copy with the owner's newer work from before agents changed it to this version, if one is kept. */
   owners?: string | undefined;
+  /** Agents had changed the file before too, so the copy `owners` may also have their work. */
+  isMixed?: boolean | undefined;
 }
 
 /** One recorded change of a file from one version to the next. */
@@ -192,7 +194,7 @@ interface Change {
   wasWritten?: true | undefined;
 }
 
-interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'owners'> {
+interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'owners' | 'isMixed'> {
   /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
   moved?: string[];
   /**
@@ -342,14 +344,15 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       if (owners) moved.push(owners);
       if (isGone) gone = beside ? '' : deleted || saved;
       if (isGone && deleted && isMixed) displaced ||= saved;
-      isMixed ||= !isGone && before.state !== null;
       known.push({
         ...now,
         yours: yours ?? (beside ? 'maybe' : undefined),
         deleted,
         isUnsure,
         owners: beside ? '' : owners,
+        isMixed,
       });
+      isMixed ||= !isGone && before.state !== null;
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
     const version = (await versionAmong(known, present)) ?? (await deletionBefore(present));

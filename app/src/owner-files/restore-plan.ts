@@ -178,26 +178,28 @@ export async function planRestore(
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
   await markDeleted(target, files, owners);
-  // newer versions of files that an earlier restore has put back: they are still where an agent had moved them
-  const listed = new Set(files.map(({ rel }) => rel));
+  const isSameButDated = new Set(dated.map(({ rel }) => rel));
+  const listed = new Set(files.flatMap(({ rel }) => (isSameButDated.has(rel) ? [] : rel)));
   const removes = files.some(({ does, yours }) => does === 'remove' && !yours);
   const isInRepository = repositoryAmong(point.repositories);
+  /** Files that agents have put back as they were, by `git checkout` for example: the owner's later work is lost. */
+  const reverted: PlannedFile[] = [];
   await fewAtOnce(MOST_AT_ONCE, owners.changed, async (place) => {
     const rel = pathBelow(folder, place);
     if (!isSaved.has(rel) || listed.has(rel) || journals.has(rel) || isInRepository(rel)) return;
-    const { moved = [], owners: copy } = await owners.of(place, savedCopy(point.id, rel));
+    const { moved = [], owners: copy, isMixed } = await owners.of(place, savedCopy(point.id, rel));
+    // newer versions of files that an earlier restore has put back: they are still where an agent had moved them
     if (removes) movedAway.push(...moved);
-    // an agent has put the file back as it was, by `git checkout` for example, and the owner's later work is lost
-    if (
-      !copy ||
-      (await isSameDatabase(copy, place, point.id)) ||
-      (await compareBytes(copy, place)) !== 'changed'
-    )
-      return;
+    if (!copy || (await isSameDatabase(copy, place, point.id))) return;
+    if ((await compareBytes(copy, place)) !== 'changed') return;
     newer.set(rel, copy);
-    files.push({ rel, does: 'replace', seen: await versionMark(place), yours: 'maybe' });
+    const file: PlannedFile = { rel, does: 'replace', seen: await versionMark(place) };
+    const known = files.findIndex((other) => other.rel === rel);
+    if (known >= 0) files.splice(known, 1);
+    reverted.push(isMixed ? { ...file, yours: 'maybe' } : file);
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
+  files.push(...reverted);
   for (const rel of displaced.keys())
     if (!unsure.has(rel) && !isWanted(rel, newer.has(rel))) displaced.delete(rel);
   await offerBeside(target, files, { newer, displaced, unsure });
