@@ -15,6 +15,9 @@ const ENOUGH_SAME = 3;
 const ENOUGH_ALIKE = 8;
 const MOST_OTHERS = 0.2;
 
+/** Whether the whole query is a name without a value, as in /?VPYdIA. */
+export const endsWithName = (address: string) => /^[^?#]*\?[^=&;#]+$/.test(address);
+
 export function makeNamedRecords(crawl: Crawl) {
   const known = () => (crawl.now.named ??= { pages: {}, same: {} });
 
@@ -29,10 +32,15 @@ export function makeNamedRecords(crawl: Crawl) {
     });
   }
 
-  /** The address without the last word of its path. Undefined if the path ends with an id or a slash. */
+  /**
+   * The address without the name it ends with: the last word of its path, or a whole query as in /?VPYdIA. Undefined if
+   * it ends with an id.
+   */
   function placeOfLast(address: string): string | undefined {
     const { origin, pathTemplate } = normalizeUrl(address);
-    return /[^/}]$/.test(pathTemplate) ? origin + pathTemplate.replace(/[^/]+$/, '*') : undefined;
+    if (endsWithName(address)) return `${origin}${pathTemplate}?*`;
+    const place = pathTemplate.replace(/[^/]*[^/}](?=\/?$)/, '*');
+    return place === pathTemplate ? undefined : origin + place;
   }
 
   function isLastOfMany(address: string): boolean {

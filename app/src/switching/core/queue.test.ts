@@ -289,19 +289,21 @@ test('a page that a parameter chooses is opened also if it’s late and all page
   expect(seen.length).toBeLessThan(20);
 });
 
-test('once it is late, records that only a code at the end of their address names aren’t all opened', () => {
-  const notes = Array.from(
-    { length: 60 },
-    (_, at) => `/notes/${'abcdefgh'[at % 8]}Q${'xyzuvw'[at % 6]}${at}k`,
-  );
-  const { seen } = walked(
-    ({ pathname }) => {
-      const [, area, code] = pathname.split('/');
-      return [area || 'Home', area ? (code ? [] : ['/tags']) : [...notes, '/notes'], code ? 'Link' : area];
-    },
-    {},
-    60_000,
-  );
-  expect(seen).toEqual(expect.arrayContaining(['/notes', '/tags']));
-  expect(seen.length).toBeLessThan(20);
-});
+test.each(['/notes/%s', '/notes/%s/', '/?%s'])(
+  'once it is late, records that only a code names aren’t all opened: %j',
+  (address) => {
+    const notes = Array.from({ length: 60 }, (_, at) =>
+      address.replace('%s', `${'abcdefgh'[at % 8]}Q${'xyzuvw'[at % 6]}${at}k`),
+    );
+    const { seen } = walked(
+      ({ pathname, search }) => {
+        const [, area, code = search] = pathname.split('/');
+        return code ? [code, [], 'Link'] : [area || 'Home', area ? ['/tags'] : [...notes, '/notes'], area];
+      },
+      {},
+      60_000,
+    );
+    expect(seen).toEqual(expect.arrayContaining(['/notes', '/tags']));
+    expect(seen.length).toBeLessThan(20);
+  },
+);

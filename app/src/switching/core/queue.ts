@@ -1,6 +1,6 @@
 // The queue of pages to capture: which addresses are added, opened next, or skipped as nothing new.
 import type { Crawl, CrawlItem, Via } from './crawl-record.ts';
-import { makeNamedRecords } from './named-records.ts';
+import { endsWithName, makeNamedRecords } from './named-records.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
 import { isDestructiveLabel, isSignOutLabel, isUnsafeUrl, opensForm, isDismissal } from './safety.ts';
@@ -150,7 +150,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     const alike = ((crawl.now.alike ??= {})[kindOfPage(url)] ??= { looks: [], times: 0 });
     if (alike.looks.includes(look)) alike.times++;
     else alike.looks.push(look);
-    if (!isView(url)) namedRecords.note(url, allOf(meta), partsOf(meta).join('\n'));
+    if (!isView(url) || endsWithName(url)) namedRecords.note(url, allOf(meta), partsOf(meta).join('\n'));
   }
 
   function noteLinks(meta: LinkedScreen['meta'], links: Set<string>, { url }: CrawlItem) {
