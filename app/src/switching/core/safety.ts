@@ -200,7 +200,7 @@ export const isNoFillOption = (text: string) => matches(SAFETY.NO_FILL_LABELS, t
 /** Words in a path that change something. Not "new" and "edit", which lead to forms to capture. */
 const WRITE_WORDS = new Set(
   (
-    'delete remove destroy drop purge erase wipe truncate logout signout signoff activate deactivate enable ' +
+    'delete remove destroy drop purge erase wipe truncate clear flush logout signout signoff activate deactivate enable ' +
     'disable toggle install uninstall reinstall upgrade revoke cancel ' +
     'unsubscribe pay charge refund checkout send approve reject reset impersonate switchuser su save create add insert ' +
     'update store submit import upsert apply commit persist bulk assign transfer merge'
@@ -227,7 +227,7 @@ const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save move r
 const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
 const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;
 /** Button labels that don't tell whether something changes, because buttons beside a search have them too. */
-const PLAIN_LABEL = /^(?:submit|commit|apply|reset)$/;
+const PLAIN_LABEL = /^(?:submit|commit|apply|reset|clear)$/;
 const isLabel = (value: string) => /^[\p{Lu}\p{Lo}]/u.test(value);
 
 /**
