@@ -208,6 +208,10 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
     { user, password },
   );
   await opened;
+  if (user && (await hasForm()))
+    console.log(
+      'The page still asks for a password. If nobody is signed in, give the sign-in page’s address.',
+    );
 }
 
 /** The links in the application's own menus, including those that open only while the pointer is on them. */
