@@ -288,15 +288,23 @@ test('what the owner corrected is in the list when an agent puts the files back 
 });
 
 test('a restore brings back what the owner wrote when an agent has only put the old version in its place', async () => {
-  const { folder } = await makePlace({ plan: 'old', prices: 'old' });
+  const { folder, at } = await makePlace({ plan: 'old', prices: 'old', rest: 'old' });
   await agentRuns(folder, () => {});
-  fillFolder(folder, { plan: 'my plan' });
-  await agentRuns(folder, () => fillFolder(folder, { plan: 'old' }));
+  fillFolder(folder, { plan: 'my plan', prices: 'my prices' });
+  await agentRuns(folder, () => {
+    fillFolder(folder, { plan: 'old' });
+    rmSync(at('prices'));
+  });
+  await agentRuns(folder, () => fillFolder(folder, { prices: 'old' }));
   const plan = await preview((await list()).at(-1)?.id ?? '');
   const files = plan.ok ? plan.files : [];
-  expect(files).toEqual([{ rel: 'plan', does: 'replace', seen: expect.any(String) }]);
-  expect(await restore(plan.ok ? plan.id : '', files)).toMatchObject({ ok: true, came_back: 1 });
-  expect(readFolder(folder)).toEqual({ plan: 'my plan', prices: 'old' });
+  const change = { does: 'replace', seen: expect.any(String) };
+  expect(files).toEqual([
+    { rel: 'plan', ...change },
+    { rel: 'prices', ...change },
+  ]);
+  expect(await restore(plan.ok ? plan.id : '', files)).toMatchObject({ ok: true, came_back: 2 });
+  expect(readFolder(folder)).toEqual({ plan: 'my plan', prices: 'my prices', rest: 'old' });
 });
 
 test('what the owner wrote and an agent then deleted or moved comes back as the owner had it', async () => {

@@ -91,8 +91,9 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
   const folder = workingFolder(placeOf(whose));
   const files: WorkChange[] = [];
   let more = false;
-  for (const file of await changedFiles(whose)) {
-    if (folder && file.place === join(folder, NOTES)) continue;
+  for (const known of await changedFiles(whose)) {
+    if (folder && known.place === join(folder, NOTES)) continue;
+    const file = await asOwnerHadIt(known);
     const { status, added, removed, binary, unknown, same } = await compare(file);
     if (same || (file.created && status === 'deleted')) continue;
     more = files.length === MOST.files;
@@ -288,7 +289,8 @@ async function isAsLeft({ place, left }: ChangedFile): Promise<boolean> {
 
 async function changedFile(whose: Whose, path: string) {
   const files = await changedFiles(whose);
-  return files.find((file) => file.path === path) ?? files.find((file) => file.place === path);
+  const known = files.find((file) => file.path === path) ?? files.find((file) => file.place === path);
+  return known && asOwnerHadIt(known);
 }
 
 async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
@@ -335,8 +337,7 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const latest = { left, was, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
     filed.set(place, Object.assign(file, latest));
   }
-  const files = [...filed.values()].filter(({ place }) => !isInClosedCopy(place));
-  return Promise.all(files.map(asOwnerHadIt));
+  return [...filed.values()].filter(({ place }) => !isInClosedCopy(place));
 }
 
 /**
@@ -344,9 +345,9 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
  * changed is what the owner had written in between.
  */
 async function asOwnerHadIt(file: ChangedFile): Promise<ChangedFile> {
-  const { owners, created, before, place } = file;
+  const { owners, created } = file;
   if (!owners || created || !existsSync(owners) || !(await isAsLeft(file))) return file;
-  if ((await compareBytes(before, place)) !== 'same') return file;
+  if (!(await compare(file)).same) return file;
   return { ...file, before: owners, byProgram: true, doubtful: false };
 }
 

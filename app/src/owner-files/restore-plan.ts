@@ -148,7 +148,7 @@ export async function planRestore(
   const ownModes = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
   const isOnlyOne = await movedFromUnsaved(point.at_ms, folder);
-  const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
+  let files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
     const seen = await versionMark(place);
     const saved = does === 'remove' ? '' : savedCopy(point.id, rel);
@@ -187,19 +187,19 @@ export async function planRestore(
   await fewAtOnce(MOST_AT_ONCE, owners.changed, async (place) => {
     const rel = pathBelow(folder, place);
     if (!isSaved.has(rel) || listed.has(rel) || journals.has(rel) || isInRepository(rel)) return;
-    const { moved = [], owners: copy, isMixed } = await owners.of(place, savedCopy(point.id, rel));
+    const work = await owners.of(place, savedCopy(point.id, rel));
+    const { moved = [], deleted, isMixed, isUnsure } = work;
+    const copy = deleted || work.owners;
     // newer versions of files that an earlier restore has put back: they are still where an agent had moved them
     if (removes) movedAway.push(...moved);
     if (!copy || (await isSameDatabase(copy, place, point.id))) return;
     if ((await compareBytes(copy, place)) !== 'changed') return;
     newer.set(rel, copy);
     const file: PlannedFile = { rel, does: 'replace', seen: await versionMark(place) };
-    const known = files.findIndex((other) => other.rel === rel);
-    if (known >= 0) files.splice(known, 1);
-    reverted.push(isMixed ? { ...file, yours: 'maybe' } : file);
+    reverted.push(isMixed || isUnsure ? { ...file, yours: 'maybe' } : file);
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
-  files.push(...reverted);
+  if (reverted.length) files = [...files.filter(({ rel }) => !isSameButDated.has(rel)), ...reverted];
   for (const rel of displaced.keys())
     if (!unsure.has(rel) && !isWanted(rel, newer.has(rel))) displaced.delete(rel);
   await offerBeside(target, files, { newer, displaced, unsure });
