@@ -284,7 +284,8 @@ test('what the owner corrected is in the list when an agent puts the files back 
   expect(planned).toEqual(['contract remove yes', 'letter replace maybe', 'page replace maybe']);
   for (const name of Object.keys(mine)) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual(mine);
-  expect(await listed()).toEqual([]);
+  // Maya's earlier changes are there again
+  expect(await listed()).toEqual(['changed letter changed beside', 'changed page changed beside']);
 });
 
 test('a restore brings back what the owner wrote when an agent has only put the old version in its place', async () => {

@@ -76,6 +76,8 @@ interface ChangedFile {
   wasOpen: boolean;
   /** The path of a copy with what the owner wrote between the conversation's changes, if there is one. */
   owners?: string;
+  /** Undoing this brings back the copy `owners`, which may have earlier changes of the conversation. */
+  isPart?: true;
 }
 
 interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram' | 'first'> {
@@ -224,7 +226,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     else await giveLostTags(place, attributes);
   }
   const now = await stateNow(place);
-  const change = { rel: basename(place), was, now, undone: true } as const;
+  const change = { rel: basename(place), was, now, ...(!file.isPart && { undone: true as const }) };
   await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });
   return { ok: true, saved_path: place, ...(discarded && { discarded }) };
 }
@@ -348,7 +350,7 @@ async function asOwnerHadIt(file: ChangedFile): Promise<ChangedFile> {
   const { owners, created } = file;
   if (!owners || created || !existsSync(owners) || !(await isAsLeft(file))) return file;
   if (!(await compare(file)).same) return file;
-  return { ...file, before: owners, byProgram: true, doubtful: false };
+  return { ...file, before: owners, byProgram: true, doubtful: false, isPart: true };
 }
 
 async function writes({ owner, conversation }: Whose): Promise<Change[]> {
