@@ -343,14 +343,17 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
 }
 
 /**
- * An agent may have put a file back as it was before the conversation, by `git checkout` for example. What it then
- * changed is what the owner had written in between.
+ * If the owner wrote between the conversation's changes, the file is compared with that version and goes back to it. The
+ * owner isn't asked if an agent has put the file back as it was before, by `git checkout` for example: then the present
+ * version has nothing of the owner's later work.
  */
 async function asOwnerHadIt(file: ChangedFile): Promise<ChangedFile> {
   const { owners, created } = file;
-  if (!owners || created || !existsSync(owners) || !(await isAsLeft(file))) return file;
-  if (!(await compare(file)).same) return file;
-  return { ...file, before: owners, byProgram: true, doubtful: false, isPart: true };
+  if (!owners || created || !existsSync(owners)) return file;
+  const later = { ...file, before: owners, byProgram: true, isPart: true as const };
+  if ((await compare(later)).same) return file; // the owner has brought that version back
+  const isAsBefore = (await isAsLeft(file)) && (await compare(file)).same;
+  return isAsBefore ? { ...later, doubtful: false } : later;
 }
 
 async function writes({ owner, conversation }: Whose): Promise<Change[]> {

@@ -159,6 +159,7 @@ export async function planRestore(
       moved = [],
       displaced: copyOfOther,
       isUnsure,
+      owners: copyOfOwners = '',
     } = isOfCommits(point, rel)
       ? {}
       : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
@@ -170,6 +171,8 @@ export async function planRestore(
     if (other && isAlone) displaced.set(rel, other);
     if (comesBeside) unsure.add(rel);
     else if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
+    // an agent changed the file after the owner, and may have written it anew
+    else if (yours && (await isThere(copyOfOwners))) newer.set(rel, copyOfOwners);
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const copy = isSaved.has(rel) && !marked.has(rel) && (await stat(saved).catch(() => undefined));
     const mode = copy ? await owners.ownMode(place, copy.mode) : undefined;
@@ -214,7 +217,7 @@ export async function planRestore(
     if (fileSet !== undefined && incomplete.has(fileSet)) newer.delete(rel);
     const copy = newer.get(rel);
     if (copy && (await isDatabase(copy))) databases.add(rel);
-    if (copy) planned.push({ ...file, does: does === 'remove' ? 'replace' : does });
+    if (copy) planned.push({ ...file, does: does === 'remove' && !file.yours ? 'replace' : does });
     else if (!newlyGone.has(rel)) planned.push(file);
   }
   const filled = foldersAbove(newer.keys());
