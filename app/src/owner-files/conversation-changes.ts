@@ -78,6 +78,8 @@ interface ChangedFile {
   owners?: string;
   /** Undoing this brings back the copy `owners`, which may have earlier changes of the conversation. */
   isPart?: true;
+  /** The change to another file that had the same name before. */
+  beneath?: ChangedFile | undefined;
 }
 
 interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram' | 'first'> {
@@ -195,7 +197,8 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   if (exactPlace(place) !== place) return refusal('changed_since');
   const replaces = await sha256File(place);
   if (!force && !(await isAsLeft(file))) return refusal('changed_since');
-  if (!force && file.doubtful) return { ok: false, reason: 'changed_beside' };
+  if (!force && (file.doubtful || (await isOnlyTrace(file, whose))))
+    return { ok: false, reason: 'changed_beside' };
   const saved = savedAt(before);
   if (saved && (await isDatabase(before)))
     return undoFromPoint(place, { id: saved.id, isWanted: (rel) => rel === saved.rel }, true);
@@ -229,6 +232,17 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   const change = { rel: basename(place), was, now, ...(!file.isPart && { undone: true as const }) };
   await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });
   return { ok: true, saved_path: place, ...(discarded && { discarded }) };
+}
+
+/**
+ * Whether an agent moved the file here from a place where it has changed another one since. Only that change is listed
+ * there, so without this file nothing would lead to its content any more.
+ */
+async function isOnlyTrace({ left }: ChangedFile, whose: Whose): Promise<boolean> {
+  const covered = (await changedFiles(whose)).flatMap(({ beneath }) => beneath ?? []);
+  return covered.some(
+    ({ left: now, was }) => !now && isState(was) && isState(left) && isSameState(was, left),
+  );
 }
 
 /** Programs such as `sed -i` put a new file in the old one's place, without its tags. The owner's newer tags stay. */
@@ -308,8 +322,11 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     if (by === 'owner') {
       if (typeof left === 'string') continue;
       const earlier = takenBack.get(place);
-      if (known && (change.undone || (await isBack(known, left)))) {
-        filed.delete(place);
+      let back = known;
+      while (back && !change.undone && !(await isBack(back, left))) back = back.beneath;
+      if (known && back) {
+        if (back.beneath) filed.set(place, back.beneath);
+        else filed.delete(place);
         takenBack.set(place, known);
       } else if (known) known.left = left;
       else if (earlier && (await wasLeftSo(earlier, left))) filed.set(place, earlier);
@@ -332,6 +349,7 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const file: ChangedFile = isFirst
       ? { ...change, was, first: was, rowIds: [], byProgram: false }
       : Object.assign(known, { owners });
+    if (isAnother) file.beneath = known;
     if (hadOwnersWork) Object.assign(file, { created: false, before: owners });
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
