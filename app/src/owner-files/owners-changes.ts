@@ -405,7 +405,7 @@ async function goneAfterMove(steps: StepChanges[]): Promise<Set<string>> {
   const presentPlaces = new Map<string, string>();
   for (const step of steps) {
     const firstPlaces = new Map([...presentPlaces].map(([first, place]) => [place, first]));
-    const come = placesOf(step, ({ was, now }) => (was ? null : now));
+    const come = placesOf(step, ({ now }) => now);
     const left = placesOf(step, ({ was, now }) => (now ? null : was));
     const moved = new Map<string, string>();
     for (const { rel, was, now } of step.files) {
