@@ -46,6 +46,8 @@ export async function madeByAgents(
   const links = new Map<string, string>();
   /** For each path, whether there was no file at the time `since`: a file that a restore only puts back isn't new. */
   const wasEmpty = new Map<string, boolean>();
+  const writes = await newestRows(Infinity, (row) => row.created_new === true, since);
+  const written = new Set(writes.map(({ resolved_path = '' }) => pathBelow(folder, resolved_path)));
   for (const step of await changesSince(since, () => true)) {
     for (const [rel, target] of step.beside ? [] : (step.links ?? []))
       links.set(pathBelow(folder, join(step.folder, rel)), target);
@@ -55,7 +57,7 @@ export async function madeByAgents(
       const isNew = wasEmpty.get(place) && !undone;
       if (!was && (isByOwner(step) ? isNew : !step.beside)) made.set(place, now);
       else if (isByOwner(step) || !now) made.delete(place);
-      else if (made.has(place)) made.set(place, now);
+      else if (made.has(place) || written.has(place)) made.set(place, now);
     }
     for (const [rel, mark] of step.marks ?? []) {
       const place = pathBelow(folder, join(step.folder, rel));
