@@ -1,0 +1,317 @@
+/**
+ * The owner and agents work in one folder at random, then the owner restores it or undoes a change. Every text names who
+ * wrote it, so the test knows what has to be there afterwards. Set RANDOM_WORK to "1000" to try that many cases, or to
+ * "5000 1000" to begin with case 5000.
+ */
+import { copyFileSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import * as log from './activity-log.ts';
+import { beforeStep } from './before-step.ts';
+import { changes, difference, undo } from './conversation-changes.ts';
+import { list, preview, restore } from './restore-points.ts';
+import { writeUndoably } from './undoable-write.ts';
+import { choose } from './work-places.ts';
+
+// Looking for other programs takes most of the time, and here there are none.
+vi.mock('../foundation/programs-there.ts', async (original) => ({
+  ...(await original<object>()),
+  agentsOpenFiles: async () => [],
+  hasLeft: () => false,
+  hasLeftRunning: async () => false,
+  holdersOf: async () => new Map(),
+  othersAreIn: async () => false,
+  ownersOpenFiles: async () => [],
+  ownersWriters: async () => new Map(),
+  refuseIfOpen: async () => {},
+  savedBeside: async () => 0,
+  savedByEditors: () => [],
+  seePrograms: async () => new Map(),
+  serversHaveWritten: async () => false,
+  writtenSoFar: async () => new Map(),
+}));
+vi.mock('../foundation/open-elsewhere.ts', () => ({ openForWriting: async () => new Set() }));
+vi.mock('../foundation/other-accounts.ts', () => ({ writtenByOthers: async () => new Set() }));
+vi.mock('../foundation/file-attributes.ts', async (original) => ({
+  ...(await original<object>()),
+  attributesOf: async () => new Map(),
+  giveAttributes: async () => {},
+  systemsPerl: () => undefined,
+}));
+
+type Files = Record<string, string>;
+interface Event {
+  /** An agent runs commands and writes with a tool. */
+  who: 'owner' | 'command' | 'tool';
+  act: 'write' | 'edit' | 'copy' | 'move' | 'delete' | 'revert' | 'unpack';
+  file: string;
+  to: string;
+  isNewRun: boolean;
+}
+interface Case {
+  events: Event[];
+  end: 'restore' | 'restore and back' | 'undo';
+  /** Which restore point or change. */
+  which: number;
+}
+
+const NAMES = ['a', 'b', 'sub/a', 'sub/c'];
+const ACTS: Record<Event['who'], Event['act'][]> = {
+  owner: ['write', 'edit', 'edit', 'copy', 'move', 'delete', 'revert'],
+  command: ['write', 'edit', 'copy', 'move', 'move', 'delete', 'revert', 'unpack'],
+  tool: ['write', 'edit'],
+};
+
+function makeCase(seed: number): Case {
+  let state = seed * 2654435761;
+  function pick<Item>(all: readonly Item[]): Item {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return all[((mixed ^ (mixed >>> 14)) >>> 0) % all.length]!;
+  }
+  const events = Array.from({ length: pick([3, 4, 5, 6, 7]) }, (): Event => {
+    const who = pick(['owner', 'owner', 'command', 'command', 'tool'] as const);
+    const isNewRun = pick([true, false, false]);
+    return { who, act: pick(ACTS[who]), file: pick(NAMES), to: pick(NAMES), isNewRun };
+  });
+  return { events, end: pick(['restore', 'restore and back', 'undo']), which: pick([0, 1, 2, 3]) };
+}
+
+/** Sequences that once broke a promise. "run" begins a new run; the number says which restore point or change. */
+const KNOWN = `
+  tool edit a, owner edit a, run tool write a: restore 1
+  tool write b, owner edit b, tool write b: restore 0
+  command move a sub/a, owner write sub/a, tool write sub/a: undo 0
+  command copy sub/c a, owner edit a, command delete a, tool edit sub/c: undo 1
+  command delete a, owner write a, command delete a: undo 0
+  command move a b, owner write a, command edit a: undo 1
+  command move a sub/c, owner delete sub/c: restore 0
+  tool write b, command unpack b: restore 0`;
+
+function knownCases(): Case[] {
+  return KNOWN.trim()
+    .split('\n')
+    .map((line) => {
+      const [work = '', finish = ''] = line.split(': ');
+      const events = work.split(', ').map((text) => {
+        const [who, act, file, to = file] = text.replace('run ', '').trim().split(' ');
+        return { who, act, file, to, isNewRun: text.startsWith('run ') } as Event;
+      });
+      const [end, which] = finish.split(' ');
+      return { events, end: end as Case['end'], which: Number(which) };
+    });
+}
+
+/** A text of the owner's, wherever it is by now. */
+interface Document {
+  newest: string;
+  texts: Set<string>;
+  isDeleted?: true;
+}
+
+const linesOf = (text: string) => text.split('\n').filter(Boolean);
+const contains = (text: string, part: string) => linesOf(part).every((line) => linesOf(text).includes(line));
+/** "a=O1+A3": the file "a" has a line that the owner wrote first, and one that an agent wrote third. */
+const told = (files: Files) =>
+  Object.entries(files)
+    .map(([name, text]) => `${name}=${linesOf(text).join('+').replaceAll('-', '')}`)
+    .join(' ');
+
+let countTried = 0;
+
+/** Returns what happened, and which promises were broken. */
+async function tryOut({ events, end, which }: Case, home: string) {
+  const whose = { ...talk, conversation: `talk ${++countTried}` };
+  const story: string[] = [];
+  const broken: string[] = [];
+  let countLines = 0;
+  // the lines have different lengths, as most edits do
+  const newLine = (who: string) => `${who}${++countLines}${'-'.repeat(2 ** countLines)}\n`;
+  const original: Files = { a: newLine('O'), 'sub/c': newLine('O') };
+  const folder = fillFolder(join(home, `work ${countTried}`), original);
+  const at = (name: string) => join(folder, name);
+  const read = () => readFolder(folder) as Files;
+  await choose(whose, folder);
+
+  const documents: Document[] = [];
+  const places = new Map<string, Document>();
+  const lastChangedBy = new Map<string, 'owner' | 'agent'>();
+  const leftByAgents = new Set<string>();
+  function begin(name: string) {
+    const text = read()[name]!;
+    places.set(name, { newest: text, texts: new Set([text]) });
+    documents.push(places.get(name)!);
+  }
+  for (const name of Object.keys(original)) {
+    utimesSync(at(name), 1e9, 1e9);
+    begin(name);
+  }
+
+  async function work({ who, act, file, to }: Event, write: (path: string, text: string) => unknown) {
+    const [before, isOwner] = [read(), who === 'owner'];
+    const hasTwo = act === 'copy' || act === 'move';
+    if (!(file in before) && !['write', 'revert', 'unpack'].includes(act)) return;
+    if (hasTwo && (file === to || (isOwner && to in before))) return;
+    const document = places.get(file);
+    const changed = hasTwo ? to : file;
+    mkdirSync(dirname(at(changed)), { recursive: true });
+    if (act === 'delete') {
+      rmSync(at(file));
+      places.delete(file);
+      if (isOwner && document) document.isDeleted = true;
+    } else if (act === 'move') {
+      renameSync(at(file), at(to));
+      places.delete(file);
+      places.delete(to);
+      if (document) places.set(to, document);
+    } else if (act === 'copy') {
+      copyFileSync(at(file), at(to));
+      if (isOwner) begin(to);
+    } else {
+      const line = newLine(isOwner ? 'O' : 'A');
+      const text = {
+        write: line,
+        edit: before[file] + line,
+        revert: original[file] ?? line,
+        unpack: 'A\n',
+      }[act];
+      await write(at(file), text);
+      if (act === 'unpack') utimesSync(at(file), 1.1e9, 1.1e9);
+      if (isOwner && document) document.newest = text;
+      else if (isOwner) begin(file);
+      document?.texts.add(text);
+    }
+    lastChangedBy.set(changed, isOwner ? 'owner' : 'agent');
+    if (!isOwner) leftByAgents.add(changed + read()[changed]);
+    story.push(`${who}: ${act} ${file}${hasTwo ? ` to ${to}` : ''}: ${told(read())}`);
+  }
+
+  const pointsOf = async () => (await list()).filter((point) => point.folder === folder);
+  /** The files as each restore point has them. */
+  const saved = new Map<string, Files>();
+  let countRuns = 0;
+  for (const event of events) {
+    if (event.who === 'owner') await work(event, writeFileSync);
+    else {
+      if (event.isNewRun) countRuns++;
+      const kind = event.who === 'tool' ? 'write_file' : 'run_command';
+      const run = { ...origin, conversation_id: whose.conversation, run_id: `${countTried} ${countRuns}` };
+      const stop = await beforeStep(folder, run, { kind, agent_id: 'maya', place: [folder] });
+      for (const { id } of await pointsOf()) if (!saved.has(id)) saved.set(id, read());
+      const row = { type: 'action', status: 'completed', owner_id: talk.owner, ...run, kind } as const;
+      await work(event, async (path, text) => {
+        if (event.who === 'command') writeFileSync(path, text);
+        else await log.record({ ...row, ...(await writeUndoably(path, text, { overwrite: true })) });
+      });
+      await stop?.();
+    }
+    await sleep(25); // the times of files are only exact to some milliseconds
+  }
+
+  const before = read();
+  const asked = new Set<string>();
+  /** Restores what the owner isn't asked about, and `ticked`. */
+  async function restoreTo(id: string, ticked = '') {
+    const plan = await preview(id);
+    const files = plan.ok ? plan.files : [];
+    for (const { rel, yours } of files) if (yours) asked.add(rel);
+    story.push(
+      `plan: ${files.map(({ rel, does, yours = '' }) => `${does} ${rel} ${yours}`.trim()).join(', ')}`,
+    );
+    const confirmed = files.map((file) =>
+      file.yours && file.rel !== ticked ? { ...file, keep: true as const } : file,
+    );
+    const result = await restore(id, confirmed);
+    story.push(`restored: ${told(read())}`);
+    return 'undo_point' in result && result.ok ? result.undo_point : undefined;
+  }
+  const isThere = (text: string) => Object.values(read()).some((present) => contains(present, text));
+  /** Whether "Changes" shows a text, or the question before the restore leads to it. */
+  async function isOffered(text: string, id: string) {
+    for (const { path } of (await changes(whose)).files) {
+      const lines = (await difference(whose, path))?.hunks.flatMap((hunk) => hunk.lines) ?? [];
+      if (contains(lines.map((line) => (line.t === '+' ? '' : line.text)).join('\n'), text)) return true;
+    }
+    for (const rel of id ? [...asked] : []) {
+      await restoreTo(id, rel);
+      if (isThere(text)) return true;
+    }
+    return false;
+  }
+
+  const points = await pointsOf();
+  const rows = (await changes(whose)).files;
+  const [point, row] = [points[which % points.length], rows[which % rows.length]];
+  let undone = '';
+  if (end === 'undo') {
+    if (!row || !(await undo(whose, row.path)).ok) return { story, broken };
+    undone = row.name;
+    story.push(`undone ${undone}: ${told(read())}`);
+  } else {
+    if (!point) return { story, broken };
+    const undoPoint = await restoreTo(point.id);
+    if (!undoPoint) broken.push('the restore failed');
+    else if (end === 'restore and back') {
+      asked.clear();
+      await restoreTo(undoPoint);
+      const now = read();
+      for (const name of Object.keys({ ...before, ...now }))
+        if (now[name] !== before[name] && !asked.has(name)) broken.push('the undone restore changed a file');
+      return { story, broken };
+    }
+  }
+
+  const after = read();
+  for (const [name, text] of Object.entries(before)) {
+    const isOwners = lastChangedBy.get(name) !== 'agent' && !leftByAgents.has(name + text);
+    if (after[name] !== text && (undone ? name !== undone : isOwners && text.includes('O')))
+      broken.push("the owner's file was changed");
+    const was = undone ? text : saved.get(point!.id)?.[name];
+    if (after[name] === text && was !== text && lastChangedBy.get(name) === 'agent' && !asked.has(name))
+      broken.push("the agent's work stayed");
+  }
+  for (const [name, text] of Object.entries(after)) {
+    const own = documents.filter(({ texts }) => texts.has(text));
+    const isNew = name !== undone && !Object.values(before).includes(text);
+    if (isNew && own.length && own.every(({ isDeleted }) => isDeleted))
+      broken.push('what the owner had deleted came back');
+  }
+  for (const { newest, isDeleted } of documents)
+    if (!isDeleted && !isThere(newest) && !(await isOffered(newest, undone ? '' : point!.id)))
+      broken.push("the owner's newest text is lost");
+  return { story, broken };
+}
+
+/** Leaves out all events without which the same promise is broken. */
+async function shortest(failing: Case, promise: string, home: string): Promise<Case> {
+  for (const event of failing.events) {
+    const events = failing.events.filter((other) => other !== event);
+    for (const which of [0, 1, 2, 3]) {
+      const { broken } = await tryOut({ ...failing, events, which }, home);
+      if (broken.includes(promise)) return shortest({ ...failing, events, which }, promise, home);
+    }
+  }
+  return failing;
+}
+
+test('a restore or an undo after random work loses nothing of the owner’s', { timeout: 1e7 }, async () => {
+  const numbers = (process.env['RANDOM_WORK'] ?? '').split(' ').filter(Boolean).map(Number);
+  const [count = 16, first = 1] = numbers.reverse();
+  const cases = [...knownCases(), ...Array.from({ length: count }, (_, index) => makeCase(first + index))];
+  const failures: string[] = [];
+  while (cases.length) {
+    const home = (await makePlace()).computer.at('');
+    const some = cases.splice(0, 8);
+    const tried = await Promise.all(some.map((one) => tryOut(one, home)));
+    for (const [index, { broken }] of tried.entries()) {
+      if (!broken[0]) continue;
+      const found = await tryOut(await shortest(some[index]!, broken[0], home), home);
+      failures.push([broken[0], ...found.story].join('\n  '));
+    }
+  }
+  expect(failures.join('\n')).toBe('');
+});
