@@ -50,7 +50,28 @@ const byAddress = (isIn: boolean) =>
       )
     : officePage('Sign in', [], new Markup('<input type="password">'));
 
+/** The applications whose lists show only a few bookings until the filter's link is opened again. */
+const filtered = new WeakSet<object>();
+
+function bookings(warehouse: object, title: string, links: [string, string][]) {
+  const rows = Array.from(
+    { length: filtered.has(warehouse) ? 1 : 60 },
+    (_, at) => `<p>Booking ${at + 1} for the ${title.toLowerCase()}, with a lorry and two helpers</p>`,
+  );
+  return officePage(title, links, new Markup(rows.join('')));
+}
+
 export const restlessPages: Pages = {
+  'GET /filtered/yard': ({ warehouse }) =>
+    bookings(warehouse, 'Yard', [
+      ['/filtered/only-mine', 'Only mine'],
+      ['/filtered/ramp', 'Ramp'],
+    ]),
+  'GET /filtered/ramp': ({ warehouse }) => bookings(warehouse, 'Ramp', []),
+  'GET /filtered/only-mine'({ warehouse }) {
+    if (!filtered.delete(warehouse)) filtered.add(warehouse);
+    return { goTo: '/filtered/yard' };
+  },
   'GET /restless/desk': () => officePage('Lively desk', [], new Markup(desk)),
   'GET /restless/ticker': () => officePage('Sold today', [['/restless/desk', 'Desk']], new Markup(ticker)),
   'GET /renewing': () => officePage('My day', [], new Markup(renewing)),

@@ -44,3 +44,17 @@ test(
     expect(warnings).toHaveProperty('source_still_loading');
   },
 );
+
+test(
+  'a link that filters all lists is opened again, so that the lists after it are captured whole',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/filtered/yard', { probe: false });
+    const { warnings } = await crawl.ended();
+    const opened = crawl.application.received().map(({ path }) => path);
+    expect(opened.indexOf('/filtered/only-mine')).toBeLessThan(opened.indexOf('/filtered/ramp'));
+    const ramp = (await crawl.screens()).find(({ meta }) => String(meta['url']).endsWith('/filtered/ramp'));
+    expect(ramp?.meta['text']).toContain('Booking 60');
+    expect(Object.keys(warnings as object).join()).not.toContain('source_lists_filtered');
+  },
+);

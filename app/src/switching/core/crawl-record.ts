@@ -121,6 +121,8 @@ export interface CrawlRecord {
   updated_at?: number;
   last_error?: string;
   redirects?: Record<string, string>;
+  /** By page, the number of characters of its markup. */
+  sizes?: Record<string, number>;
   readiness?: ReadinessReport | null;
   budgets?: Record<string, ScreenBudget>;
   /** The number of characters of scripts and source maps that were stored so far. */

@@ -31,6 +31,12 @@ export interface CapturedScreen {
   isUnsafeToProbe?: boolean;
 }
 
+/**
+ * A page that shows less than this part of its first content counts as filtered. The size of a page changes a little by
+ * itself, for example with the time of day.
+ */
+const FILTERED = 0.7;
+
 export type ScreenCapture = ReturnType<typeof makeScreenCapture>;
 
 export function makeScreenCapture(
@@ -60,7 +66,10 @@ export function makeScreenCapture(
         throw new Error('source_redirect_out_of_scope');
       norm = normalizeUrl(reached).normalized;
       (crawl.now.redirects ??= {})[queuedNorm] = norm;
-      if (crawl.now.visited[norm]) return undefined;
+      if (crawl.now.visited[norm]) {
+        await undoFilter(item, norm);
+        return undefined;
+      }
       url = crawl.now.current = reached;
     }
     await settling.assertReady();
@@ -76,11 +85,27 @@ export function makeScreenCapture(
     return screen;
   }
 
+  /**
+   * Some links, such as “Only open ones”, filter all lists of the application and lead back to the page. Opening the link
+   * again mostly ends that. Otherwise all later lists would be captured without most of their rows.
+   */
+  async function undoFilter(item: CrawlItem, reached: string) {
+    const before = crawl.now.sizes?.[reached] ?? 0;
+    const isFiltered = async () => {
+      await settling.settle();
+      return ((await exec(page.swPageReadiness))?.size ?? before) < before * FILTERED;
+    };
+    if (!before || !(await isFiltered())) return;
+    await settling.navigate(item);
+    if (await isFiltered()) report.warn(`source_lists_filtered:${queue.pathOf(item.url)}`);
+  }
+
   async function collectAndUpload(wish: ScreenWish): Promise<CapturedScreen> {
     const isPage = wish.state === 'page';
     await settling.settle();
     report.phase('collecting', wish.url);
     const collected = await exec(page.swPageReadiness);
+    if (isPage && collected) (crawl.now.sizes ??= {})[wish.norm] = collected.size;
     await calls.coverSecrets();
     const { words } = calls;
     const answers = await withHudHidden(() =>
