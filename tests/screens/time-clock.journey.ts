@@ -312,6 +312,7 @@ test('another rule set changes the columns, and unsaved edits survive a change o
   await press(app, 'Prepare the WhatsApp message');
   await box.getByText('Waiting for WhatsApp approval').waitFor();
   await placeOf(app, 'Timesheets');
+  await press(app, 'Previous month'); // on the first of a month, the present one has no overtime yet
   await box.getByRole('columnheader', { name: '133.3%' }).waitFor();
   await placeOf(app, 'Settings');
   await box.getByText(/· Ready$/).waitFor();
