@@ -22,7 +22,7 @@ async function openDay(app: Journey) {
   await app.page.getByLabel('Reason').fill('Agreed');
 }
 async function workLonger(app: Journey) {
-  const day = new Date();
+  const day = new Date(new Date().toLocaleDateString('sv', { timeZone: 'Asia/Jerusalem' })); // where the employees are
   day.setUTCDate(0);
   const month = day.toISOString().slice(0, 7);
   const { employees } = await elsewhere(app, 'GET', `${BASE}/report?period=${month}&employee_id=employee-5`);
