@@ -67,7 +67,7 @@ test('a build goes on when the owner leaves, and is followed again', async () =>
 });
 
 test('an agent is asked by voice, and its action approved by voice, or by click alone', async () => {
-  const { platform, talk, screen, press, choose, status, text, texts } = await openTalk({ mode: 'agent' });
+  const { platform, talk, screen, press, choose, text, texts } = await openTalk({ mode: 'agent' });
   talk.willHear('Please tell the mill that we need more flour.');
   await text('.vt-head').toContain('Maya'); // waits until the agents have loaded
   await press('call');
@@ -83,9 +83,8 @@ test('an agent is asked by voice, and its action approved by voice, or by click 
 
   await press('end');
   await choose('approvalMode:click');
+  talk.willHear('Tell the bank that we will come.');
   await press('call');
-  await status().toBe('Listening…');
-  await talk.callTool('ask_agent', { message: 'Tell the bank that we will come.' });
   await text('.vt-approval').toContain('Send to bank');
   await talk.callTool('approve_action', { approve: true });
   await expect.poll(() => talk.arrived().outputs.at(-1)).toContain('רק בלחיצה');
