@@ -85,7 +85,7 @@ export async function writersOf(file: string): Promise<string[]> {
 }
 
 /** The files below the folder that programs of the owner, not of agents, have open for writing. */
-export const ownersOpenFiles = (folder: string) => openFilesBelow(folder, (pid) => !isOurs(pid));
+export const ownersOpenFiles = (folder: string) => openFilesBelow(folder, isOfOwner);
 
 /**
  * The files below the folder that agents' programs have open for writing. With `before`, only those of programs that ran
@@ -120,7 +120,7 @@ export async function ownersWriters(
   const writers = new Map<string, string[]>();
   for (const [file, holders] of await holdersOf(files)) {
     const isOwners = ({ pid, writes, hasOld }: Holder) =>
-      writes && hasOld === isDeleted && before?.get(pid) !== writtenBy(pid) && !isOurs(pid);
+      writes && hasOld === isDeleted && before?.get(pid) !== writtenBy(pid) && isOfOwner(pid);
     const names = new Set(holders.filter(isOwners).map(({ program }) => program));
     if (names.size) writers.set(file, [...names]);
   }
@@ -191,7 +191,7 @@ export async function othersAreIn(
   const watching: string[] = [];
   for await (const pid of runningPrograms()) {
     const found = isIn(pid, folder, { watched, since, hasWritten });
-    if (!found || isOurs(pid)) continue;
+    if (!found || !isOfOwner(pid)) continue;
     if (found !== 'watches') return true;
     watching.push(appOf(pid));
   }
@@ -222,7 +222,7 @@ export async function seePrograms(folder: string, seen: ProgramsSeen = new Map()
   for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
     const traces = tracesOf(pid);
     const mayUseIt = traces.watches.length > 0 || [...traces.places, ...traces.named].some(isWithin(folder));
-    if (mayUseIt && Number(statOf(pid)[19]) / TICKS < upSince && !isInBackground(pid) && !isOurs(pid))
+    if (mayUseIt && Number(statOf(pid)[19]) / TICKS < upSince && !isInBackground(pid) && isOfOwner(pid))
       seen.set(pid, traces);
   }
   return seen;
@@ -269,7 +269,7 @@ export async function savedBeside(folder: string, changed: string[], before: Wri
     if (
       saved > most &&
       isIn(pid, folder, { watched, since: Infinity, hasWritten: () => true }) &&
-      !isOurs(pid)
+      isOfOwner(pid)
     )
       most = saved;
   }
@@ -415,13 +415,16 @@ function tracesOf(pid: string, open = openFilesOf(pid)): Traces {
 
 const isMarked = (pid: string) => readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`);
 
-/** Whether the program is this app, was started by it, or was left running by an agent. */
-function isOurs(pid: string): boolean {
-  if (isMarked(pid)) return true;
+/**
+ * Whether the program is the owner's: neither this app, nor started by it, nor left running by an agent. False if it has
+ * ended meanwhile: nothing tells any more who had started it, and servers start many short programs.
+ */
+function isOfOwner(pid: string): boolean {
+  if (isMarked(pid)) return false;
   for (let above = pid; Number(above) > 1; above = parentOf(above)) {
-    if (Number(above) === process.pid) return true;
+    if (Number(above) === process.pid) return false;
   }
-  return false;
+  return isRunning(pid);
 }
 
 /** The fields of a process's `stat` file after the program's name, which may itself contain blanks and brackets. */

@@ -7,7 +7,7 @@ import { openActions } from '../../../../tests/support/practice-actions.ts';
 import { stillRunning, twoSleepers } from '../../../../tests/support/processes.ts';
 import { beforeStep } from '../../owner-files/before-step.ts';
 import { list, openRestorePoints, preview, restore } from '../../owner-files/restore-points.ts';
-import { MOMENT_MS } from '../../owner-files/step-watch.ts';
+import { catchUp, MOMENT_MS } from '../../owner-files/step-watch.ts';
 import { addFolder, setMode } from '../../permissions/policy-changes.ts';
 import { loadPolicy } from '../../permissions/policy-file.ts';
 import { stopActionService } from '../action-service.ts';
@@ -78,6 +78,7 @@ test.runIf(process.platform === 'linux')(
       'exec 5>log; echo built > cache; until [ -e order ]; do sleep .05; done; echo sold >&5; sleep 60';
     const { job_id } = await inBackground(server, folder);
     await pause(MOMENT_MS);
+    await catchUp(); // on a busy computer, comparing the folder after the first two seconds takes a while
     fillFolder(folder, { prices: 'mine', order: 'mine' });
     rmSync(join(folder, 'gone'));
     await resultOf('run_command', { command: 'echo new > page', cwd: folder });
