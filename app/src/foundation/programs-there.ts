@@ -51,6 +51,11 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
 }
 
+/** Those of the files that programs of this account change through their memory. */
+export const mappedAmong = async (files: string[]): Promise<string[]> => [
+  ...(await holdersAmong(await openForWriting(files), mappedFilesOf)).keys(),
+];
+
 /** Whether a program has the file open. Programs of other accounts count only if they may be writing it. */
 export async function isOpenAnywhere(file: string): Promise<boolean> {
   const holders = await holdersAmong(new Set([file]), openFilesOf);

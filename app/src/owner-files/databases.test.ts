@@ -278,6 +278,43 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+/** Takes each order through its memory. Linux notes the time of only the first of several. */
+const SHOP_IN_MEMORY = `
+import mmap, sys
+file = open('orders', 'r+b')
+shop = mmap.mmap(file.fileno(), 0)
+for order in sys.stdin:
+  shop.seek(0)
+  shop.write(order.strip().encode())
+  print(flush=True)
+`;
+
+test.runIf(hasPython && process.platform === 'linux').each(['edit_file', 'run_command'])(
+  'an order that a program takes through its memory after %s comes back with the deleted file',
+  async (kind) => {
+    const { folder, at } = await makePlace({ orders: '-----' });
+    const shop = spawn('/usr/bin/python3', ['-c', SHOP_IN_MEMORY], { cwd: folder });
+    async function order(name: string) {
+      shop.stdin.write(`${name}\n`);
+      await once(shop.stdout, 'data');
+    }
+    const step = (kind: string) =>
+      beforeStep(folder, origin, { kind, agent_id: 'maya', place: [folder] }).then((end) => end?.());
+    await order('bread');
+    await step(kind);
+    await order('rolls');
+    shop.stdin.end();
+    await once(shop, 'close');
+
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    rmSync(at('orders'));
+    await end?.();
+    const [point] = await points.list();
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ orders: 'rolls' });
+  },
+);
+
 /** Databases of several files: one in a folder of its own, one with its journal beside it. */
 const severalFiles: { now: FolderMap; agents: FolderMap }[] = [
   { now: { 'db/CURRENT': '1', 'db/1': 'rows' }, agents: { 'db/CURRENT': '2', 'db/2': 'ROWS' } },

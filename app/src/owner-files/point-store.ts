@@ -19,6 +19,7 @@ import { fewAtOnce } from '../shared/few-at-once.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
+import { noteNextChanges } from '../foundation/mapped-writes.ts';
 import { changedAt } from '../foundation/mounts.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { cut } from '../shared/cut.ts';
@@ -388,6 +389,8 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
   if (mostFiles && !found.complete)
     return { skipped: 'too_large' as const, uncovered: uncoveredPart([], false)! };
   const files = [...held.files, ...held.history];
+  // before copying, so that the next restore point doesn't take a copy that has become outdated
+  await noteNextChanges(found.files.map(({ rel, ctimeMs }) => [join(folder, rel), ctimeMs]));
   for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {
     await mkdir(savedCopy(id, parent), { recursive: true }).catch((failure: unknown) => {
       // a folder whose path is too long isn't copied; its files are listed as not saved

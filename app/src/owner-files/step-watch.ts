@@ -12,6 +12,7 @@ import { link, lstat, mkdir, rm } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
+import { noteNextChanges } from '../foundation/mapped-writes.ts';
 import { changedAt, disksBelow, hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
@@ -475,6 +476,7 @@ async function end(folder: string, step: Step) {
   if (it.held.size) {
     await releaseHeld(it);
     it.seenAt = Date.now(); // removing the hard links in `held` changed the files' times
+    await noteNextChanges(placesOf(it));
   }
   dropLook(it);
   it.forgetting = setTimeout(() => watched.delete(folder), REMEMBERED_MS);
@@ -567,6 +569,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const { remade, repositories } = found;
   const touchedAt = touchedAmong(found.files);
   Object.assign(it, { files, links, marks, seenAt, touchedAt, disks, remade, repositories });
+  await noteNextChanges(placesOf(it));
   const moved = await movedByPrograms(it, changes);
   const parted = await partedAmong(it, changes, moved);
   const more = {
@@ -652,6 +655,10 @@ function touchedAmong(files: SurveyedFile[]): Map<string, number> {
       touched.set(each, Math.max(touched.get(each) ?? 0, ctimeMs));
   return touched;
 }
+
+/** The paths of the files, and when each was last written or moved. */
+const placesOf = ({ folder, touchedAt }: Watched) =>
+  [...touchedAt].map(([rel, time]): [string, number] => [join(folder, rel), time]);
 
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
 
