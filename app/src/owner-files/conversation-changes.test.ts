@@ -333,6 +333,22 @@ test('what the owner wrote and an agent then deleted or moved comes back as the 
   expect(readFolder(folder)).toEqual(present);
 });
 
+test('two letters of the owner that were lost under one name come back side by side', async () => {
+  const { folder, at } = await makePlace({ 'letter.txt': 'to the bank' });
+  await agentRuns(folder, () => rmSync(at('letter.txt')));
+  fillFolder(folder, { 'letter.txt': 'to the baker' });
+  await agentRuns(folder, () => fillFolder(folder, { 'letter.txt': 'by Maya' }));
+  expect(await listed()).toEqual(['changed letter.txt', 'deleted letter.txt']);
+  const { id = '' } = (await changes(talk)).files[1] ?? {};
+  expect((await difference(talk, id))?.hunks[0]?.lines).toMatchObject([{ t: '-', text: 'to the bank' }]);
+
+  expect(await undo(talk, id)).toEqual({ ok: true, saved_path: at('letter (2).txt') });
+  expect(await listed()).toEqual(['changed letter.txt']);
+  expect(await undo(talk, at('letter.txt'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ 'letter.txt': 'to the baker', 'letter (2).txt': 'to the bank' });
+  expect(await listed()).toEqual([]);
+});
+
 test('a letter that an agent wrote anew and then filed comes back as the owner had it', async () => {
   const { folder, at } = await makePlace({ letter: 'draft' });
   await agentRuns(folder, () => fillFolder(folder, { list: 'new' }));

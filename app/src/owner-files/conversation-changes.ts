@@ -2,7 +2,7 @@
  * The files that a conversation changed. The activity log has what its agent wrote. What the agent's programs changed
  * is found by comparing folders.
  */
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { chmod, existsSync, lstat, onDisk } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
@@ -53,6 +53,8 @@ const MODE = 0o7777;
 const MOST = { files: 300, lines: 4000, lineLength: 2000 };
 
 interface ChangedFile {
+  /** What calls name this change by: the path, unless another file has the name by now. */
+  id: string;
   /** The path as the agent named it. */
   path: string;
   /** The file's real path when it was changed: one file may have been written under two names. */
@@ -78,13 +80,15 @@ interface ChangedFile {
   owners?: string;
   /** Undoing this brings back the copy `owners`, which may have earlier changes of the conversation. */
   isPart?: true;
+  /** When the conversation last changed the file, in milliseconds since 1970. */
+  at: number;
   /** The change to another file that had the same name before. */
   beneath?: ChangedFile | undefined;
+  /** An agent deleted the file or moved it away, and another file has its name by now. */
+  isBeneath?: true;
 }
 
-interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram' | 'first'> {
-  /** When the file was changed, in milliseconds since 1970. */
-  at: number;
+interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first'> {
   /** An agent's write, by its id in the activity log; a program that an agent ran; or the owner's undo or restore. */
   by: { row: string } | 'program' | 'owner';
   /** Set if this change has undone all earlier changes to the file. */
@@ -104,36 +108,42 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
     if (more) break;
     const name = (folder && pathBelow(folder, file.place)) || file.path;
     const others = !(await isAsLeft(file)) ? 'since' : file.doubtful ? 'beside' : '';
-    files.push({ path: file.path, name, status, added, removed, binary, unknown, others });
+    const { id, path } = file;
+    files.push({ id, path, name, status, added, removed, binary, unknown, others });
   }
   for (const [path, lost] of await lostRefs(whose)) {
     const { removed } = linesOf(lost);
     const name = (folder && pathBelow(folder, path)) || path;
     const unknown = lost.some(({ point }) => !point);
-    files.push({ path, name, status: 'changed', added: 0, removed, binary: false, unknown, others: '' });
+    const plain = { status: 'changed', added: 0, binary: false, others: '' } as const;
+    files.push({ id: path, path, name, removed, unknown, ...plain });
   }
   files.sort((a, b) => a.name.localeCompare(b.name));
   const sumOf = (lines: 'added' | 'removed') => files.reduce((sum, file) => sum + file[lines], 0);
   return { folder, files, more, added: sumOf('added'), removed: sumOf('removed') };
 }
 
-/** The changed lines of a file; null if the conversation didn't change the file. */
-export async function difference(whose: Whose, path: string): Promise<WorkDifference | null> {
-  const lost = (await lostRefs(whose)).get(path);
+/** The changed lines of a file, by the id of its change or its path; null if the conversation didn't change the file. */
+export async function difference(whose: Whose, id: string): Promise<WorkDifference | null> {
+  const lost = (await lostRefs(whose)).get(id);
   if (lost) return { ...linesOf(lost), ...shownPart(linesOf(lost).hunks) };
-  const file = await changedFile(whose, path);
+  const file = await changedFile(whose, id);
   if (!file) return null;
   const compared = await compare(file);
   return { ...compared, ...shownPart(compared.hunks) };
 }
 
-/** Restores the file as it was before this conversation; with `force` even if the owner may have changed it since. */
-export function undo(whose: Whose, path: string, { force = false } = {}): Promise<WorkUndone> {
+/**
+ * Restores the file as it was before this conversation; with `force` even if the owner may have changed it since. If
+ * another file has its name by now, both stay.
+ */
+export function undo(whose: Whose, id: string, { force = false } = {}): Promise<WorkUndone> {
   return inTurn(whose, async () => {
-    const lost = (await lostRefs(whose)).get(path);
-    if (lost) return undoLost(path, lost);
-    const file = await changedFile(whose, path);
+    const lost = (await lostRefs(whose)).get(id);
+    if (lost) return undoLost(id, lost);
+    const file = await changedFile(whose, id);
     if (!file) return refusal('not_found');
+    if (file.isBeneath) return undoBeside(file, whose);
     const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
     const answer = await undoing.catch((failure: unknown) => {
       if (failure instanceof ChangedSince) return refusal('changed_since');
@@ -197,8 +207,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   if (exactPlace(place) !== place) return refusal('changed_since');
   const replaces = await sha256File(place);
   if (!force && !(await isAsLeft(file))) return refusal('changed_since');
-  if (!force && (file.doubtful || (await isOnlyTrace(file, whose))))
-    return { ok: false, reason: 'changed_beside' };
+  if (!force && file.doubtful) return { ok: false, reason: 'changed_beside' };
   const saved = savedAt(before);
   if (saved && (await isDatabase(before)))
     return undoFromPoint(place, { id: saved.id, isWanted: (rel) => rel === saved.rel }, true);
@@ -234,15 +243,23 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   return { ok: true, saved_path: place, ...(discarded && { discarded }) };
 }
 
-/**
- * Whether an agent moved the file here from a place where it has changed another one since. Only that change is listed
- * there, so without this file nothing would lead to its content any more.
- */
-async function isOnlyTrace({ left }: ChangedFile, whose: Whose): Promise<boolean> {
-  const covered = (await changedFiles(whose)).flatMap(({ beneath }) => beneath ?? []);
-  return covered.some(
-    ({ left: now, was }) => !now && isState(was) && isState(left) && isSameState(was, left),
-  );
+/** Saves the earlier version under a free name, such as "prices (2).csv", since another file has its own by now. */
+async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose): Promise<WorkUndone> {
+  if (!existsSync(before)) return refusal('backup_gone');
+  const ending = extname(place);
+  const nameWith = (count: number) => `${place.slice(0, place.length - ending.length)} (${count})${ending}`;
+  let count = 2;
+  while (existsSync(nameWith(count))) count++;
+  const target = nameWith(count);
+  await foldJournals(before);
+  await writeAsOwner({ source: before, target, keepsTime: true, row: { owner_id: owner, answer: 'undo' } });
+  await noteChanges({
+    folder: dirname(place),
+    owner_id: owner,
+    saved_beside: [basename(place), at],
+    files: [],
+  });
+  return { ok: true, saved_path: target };
 }
 
 /** Programs such as `sed -i` put a new file in the old one's place, without its tags. The owner's newer tags stay. */
@@ -298,14 +315,15 @@ async function undoFromPoint(
 }
 
 /** Whether the file is still as the agent left it. */
-async function isAsLeft({ place, left }: ChangedFile): Promise<boolean> {
+async function isAsLeft({ place, left, isBeneath }: ChangedFile): Promise<boolean> {
+  if (isBeneath) return true;
   if (typeof left === 'string') return (await sha256File(place)) === left;
   return isSameState(await stateNow(place), left);
 }
 
-async function changedFile(whose: Whose, path: string) {
+async function changedFile(whose: Whose, id: string) {
   const files = await changedFiles(whose);
-  const known = files.find((file) => file.path === path) ?? files.find((file) => file.place === path);
+  const known = files.find((file) => file.id === id) ?? files.find((file) => file.place === id);
   return known && asOwnerHadIt(known);
 }
 
@@ -316,8 +334,8 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
   const filed = new Map<string, ChangedFile>();
   /** Files that the owner restored. If that restore is undone, the agent's changes are there again. */
   const takenBack = new Map<string, ChangedFile>();
-  for (const { at: _, by, was, ...change } of all) {
-    const { place, left, doubtful, wasOpen } = change;
+  for (const { by, was, ...change } of all) {
+    const { place, left, at, doubtful, wasOpen } = change;
     const known = filed.get(place);
     if (by === 'owner') {
       if (typeof left === 'string') continue;
@@ -347,17 +365,35 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const hadOwnersWork = known?.created && (left === null ? owners || !isOn : change.before && !isOn);
     const isFirst = !known || isAnother || hadOwnersWork;
     const file: ChangedFile = isFirst
-      ? { ...change, was, first: was, rowIds: [], byProgram: false }
+      ? { ...change, id: change.path, was, first: was, rowIds: [], byProgram: false }
       : Object.assign(known, { owners });
     if (isAnother) file.beneath = known;
     if (hadOwnersWork) Object.assign(file, { created: false, before: owners });
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
     const isDoubtful = file.doubtful || doubtful || !(isOn || isFirst);
-    const latest = { left, was, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
+    const latest = { left, was, at, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
     filed.set(place, Object.assign(file, latest));
   }
-  return [...filed.values()].filter(({ place }) => !isInClosedCopy(place));
+  const isSaved = await savedBeside(whose);
+  return [...filed.values()]
+    .flatMap((file) => [file, ...allBeneath(file)])
+    .filter((file) => !isInClosedCopy(file.place) && !isSaved(file));
+}
+
+/** The changes to files that had this name before. Those that the agent itself had made aren't worth a row. */
+function allBeneath({ beneath }: ChangedFile): ChangedFile[] {
+  if (!beneath) return [];
+  const id = `${beneath.path}//${beneath.at}`;
+  const own = beneath.created && !beneath.owners ? [] : [{ ...beneath, id, isBeneath: true as const }];
+  return [...own, ...allBeneath(beneath)];
+}
+
+/** Returns a test: whether the owner has saved a file under another name because its own was taken. */
+async function savedBeside({ owner }: Whose): Promise<(file: ChangedFile) => boolean> {
+  const steps = await changesSince(0, (step) => step.owner_id === owner && step.saved_beside !== undefined);
+  const saved = steps.map(({ folder, saved_beside: [name, at] = ['', 0] }) => `${join(folder, name)} ${at}`);
+  return ({ place, at }) => saved.includes(`${place} ${at}`);
 }
 
 /**
@@ -461,12 +497,15 @@ async function wasLeftSo(file: ChangedFile, now: FileState): Promise<boolean> {
   return typeof file.left === 'string' ? isAsLeft(file) : isSameState(file.left, now);
 }
 
-async function compare({ place, created, before }: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> {
-  const status = existsSync(place) ? (created ? 'added' : 'changed') : 'deleted';
+async function compare(file: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> {
+  const { created, before } = file;
+  const place = file.isBeneath ? '' : file.place;
+  const status = place && existsSync(place) ? (created ? 'added' : 'changed') : 'deleted';
   const plain = { status, unknown: false, binary: false, same: false, added: 0, removed: 0 } as const;
   if (!created && !existsSync(before)) return { ...plain, unknown: true, hunks: [] };
 
   const texts = await textsOf(created ? '' : before, place).catch(() => undefined);
+  if (!texts && status === 'deleted') return { ...plain, binary: true, hunks: [] };
   if (!texts) {
     const saved = savedAt(before);
     const isSame =

@@ -232,8 +232,8 @@ async function tryOut({ events, end, which }: Case, home: string) {
   const isThere = (text: string) => Object.values(read()).some((present) => contains(present, text));
   /** Whether "Changes" shows a text, or the question before the restore leads to it. */
   async function isOffered(text: string, id: string) {
-    for (const { path } of (await changes(whose)).files) {
-      const lines = (await difference(whose, path))?.hunks.flatMap((hunk) => hunk.lines) ?? [];
+    for (const { id } of (await changes(whose)).files) {
+      const lines = (await difference(whose, id))?.hunks.flatMap((hunk) => hunk.lines) ?? [];
       if (contains(lines.map((line) => (line.t === '+' ? '' : line.text)).join('\n'), text)) return true;
     }
     for (const rel of id ? [...asked] : []) {
@@ -248,7 +248,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
   const [point, row] = [points[which % points.length], rows[which % rows.length]];
   let undone = '';
   if (end === 'undo') {
-    if (!row || !(await undo(whose, row.path)).ok) return { story, broken };
+    if (!row || !(await undo(whose, row.id)).ok) return { story, broken };
     undone = row.name;
     story.push(`undone ${undone}: ${told(read())}`);
   } else {

@@ -59,6 +59,11 @@ export interface StepChanges {
   /** The folder had too many files to compare all of them. */
   unseen?: true;
   lost_refs?: LostRefs;
+  /**
+   * The owner has saved this file's earlier version under a free name: the name that it had in the folder until an
+   * agent's change at this time, in milliseconds since 1970.
+   */
+  saved_beside?: [name: string, at: number];
   files: FileChange[];
   /** New repositories, by their folders. */
   repositories?: string[];
@@ -84,11 +89,13 @@ export async function noteChanges({
   beside,
   unseen,
   lost_refs,
+  saved_beside,
   ...lists
 }: Omit<StepChanges, 'at'>) {
+  const head = { folder, owner_id, conversation_id, beside, unseen, lost_refs, saved_beside };
   // the lists come last, see `headOf`
   await record
-    .append({ at: Date.now(), folder, owner_id, conversation_id, beside, unseen, lost_refs, ...lists })
+    .append({ at: Date.now(), ...head, ...lists })
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
 }
 

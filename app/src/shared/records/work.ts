@@ -44,6 +44,8 @@ export interface WorkChange extends Pick<
   WorkDifference,
   'status' | 'added' | 'removed' | 'binary' | 'unknown'
 > {
+  /** Names the change in calls. Two changes have the same path if another file has a deleted one's name by now. */
+  id: string;
   path: string;
   /** The file's path relative to the folder. The whole path if the file is outside it. */
   name: string;

@@ -37,14 +37,14 @@ function paintChanges(body: HTMLElement) {
   const view = workView();
   copy = view.copy ? (copy ?? copyBox(view.folder)) : undefined;
   void copy?.paint();
-  replaceRows(body, [...(copy ? [copy.element] : []), ...changeRows(workChanges())], 'path');
+  replaceRows(body, [...(copy ? [copy.element] : []), ...changeRows(workChanges())], 'change');
 }
 
 function changeRows(changes: WorkChanges | null): HTMLElement[] {
   if (!changes && place.agentId) return [loadingNote('work_changes')];
-  rows = new Map(changes?.files.map((file) => [file.path, rows.get(file.path) ?? fileRow(file)]));
+  rows = new Map(changes?.files.map((file) => [file.id, rows.get(file.id) ?? fileRow(file)]));
   if (!changes?.files.length) return [el('p', 'empty', () => t('work_changes_empty'))];
-  for (const file of changes.files) rows.get(file.path)?.paint(file);
+  for (const file of changes.files) rows.get(file.id)?.paint(file);
   const files = [...rows.values()].map(({ element }) => element);
   return [...(files.length > 1 ? [headLine(changes)] : []), ...files, remarksBar()];
 }

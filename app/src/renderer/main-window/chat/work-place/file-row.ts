@@ -8,7 +8,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
-import { t, type WordKey } from '../../../words/lookup.ts';
+import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { fileLines } from './file-lines.ts';
@@ -29,7 +29,7 @@ export function fileRow(file: WorkChange) {
   const name = writtenLtr(el('span', 'wd-name'));
   name.dataset.tip = inOwnDirection(file.path);
   const facts = el('span', 'wd-facts');
-  const undo = secondClickButton('ghost tiny-btn wd-undo', undoWords, (force) => undoFile(file.path, force));
+  const undo = secondClickButton('ghost tiny-btn wd-undo', undoWords, (force) => undoFile(file, force));
   const fold = iconEl('chevron', 11);
   fold.classList.add('wd-fold');
   const head = el('summary');
@@ -42,7 +42,7 @@ export function fileRow(file: WorkChange) {
 
   const lines = el('div');
   const element = el('details');
-  element.dataset.path = file.path;
+  element.dataset.change = file.id;
   element.append(head, lines);
   element.ontoggle = readLines;
   let newestReading = 0;
@@ -52,7 +52,7 @@ export function fileRow(file: WorkChange) {
     if (!element.open) return;
     if (!drawn) lines.replaceChildren(loadingNote());
     const own = ++newestReading;
-    const difference = await answerOf(qv2.workDifference(place.agentId, place.conversationId, file.path));
+    const difference = await answerOf(qv2.workDifference(place.agentId, place.conversationId, file.id));
     const next = JSON.stringify(difference);
     const isWriting = lines.querySelector('.wd-remark');
     if (own !== newestReading || next === drawn || isWriting) return;
@@ -92,13 +92,14 @@ function othersMark(when: 'since' | 'beside') {
 }
 
 /** Undoes an agent's changes to one file. True if the owner may have changed it too: then `force` is needed. */
-async function undoFile(path: string, force: boolean): Promise<boolean> {
+async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boolean> {
   const answer = await askOfPlace((agentId, conversationId) =>
-    qv2.workUndo(agentId, conversationId, path, { force }),
+    qv2.workUndo(agentId, conversationId, id, { force }),
   );
   if (!answer) return false;
   const asks = !answer.ok && !force && questions.get(answer.reason);
   // counts as success if the change was undone before, for example in the activity log
+  if (answer.ok && id !== path) sayAside(() => tf('saved_to', { path: inOwnDirection(answer.saved_path) }));
   if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') await refresh();
   else if (asks) sayAside(() => t(asks));
   else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));
