@@ -7,7 +7,7 @@ import { countsWrittenBytes } from './mounts.ts';
 import { GROUP_MARK } from './process-identity.ts';
 import {
   holdersOf,
-  hasLeft,
+  haveAnyEnded,
   isOpenAnywhere,
   othersAreIn,
   ownersWriters,
@@ -79,13 +79,13 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(async () => [...(await seePrograms(site)).keys()]).toContain(String(pid));
     const seen = await seePrograms(site);
     const [before, files] = [await writtenSoFar(), ['a.html', 'b.html'].map((name) => join(site, name))];
-    expect([hasLeft(site, [], seen), savedByEditors(files, seen, before)]).toEqual([false, []]);
+    expect([haveAnyEnded(site, [], seen), savedByEditors(files, seen, before)]).toEqual([false, []]);
     writeFileSync(join(home, 'save'), '');
     if (countsWrittenBytes(home))
       await expect.poll(() => savedByEditors(files, seen, before)).toEqual([files[0]]);
     process.kill(pid);
-    await expect.poll(() => hasLeft(site, [], seen)).toBe(true);
-    expect(hasLeft(other, [], seen)).toBe(false);
+    await expect.poll(() => haveAnyEnded(site, [], seen)).toBe(true);
+    expect(haveAnyEnded(other, [], seen)).toBe(false);
   },
 );
 

@@ -99,7 +99,7 @@ export const ownersOpenFiles = (folder: string) => openFilesBelow(folder, isOfOw
 export const agentsOpenFiles = (folder: string, before?: WrittenSoFar) =>
   openFilesBelow(
     folder,
-    (pid) => isMarked(pid) && (!before || (before.has(pid) && before.get(pid) !== writtenBy(pid))),
+    (pid) => wasStartedByApp(pid) && (!before || (before.has(pid) && before.get(pid) !== writtenBy(pid))),
   );
 
 async function openFilesBelow(folder: string, isWanted: (pid: string) => boolean): Promise<string[]> {
@@ -248,7 +248,7 @@ export const savedByEditors = (files: string[], seen: ProgramsSeen, before: Writ
  * Whether a program in `seen` that used the folder, or watched one of the `changed` files, has ended: an editor may
  * have saved a file before it was closed.
  */
-export function hasLeft(folder: string, changed: string[], seen: ProgramsSeen): boolean {
+export function haveAnyEnded(folder: string, changed: string[], seen: ProgramsSeen): boolean {
   const watched = watchedPlaces(folder, changed);
   return [...seen].some(
     ([pid, { places, named, watches }]) =>
@@ -258,9 +258,9 @@ export function hasLeft(folder: string, changed: string[], seen: ProgramsSeen): 
 }
 
 /**
- * The most bytes that a single program has saved since `before`, among those that use the folder or watch one of the
- * `changed` files, such as a client that synchronises it. Infinite in network folders, where other computers save too.
- * Always 0 except on Linux.
+ * The most bytes that a single program of the owner has saved since `before`, among those that use the folder or watch
+ * one of the `changed` files, such as a client that synchronises it. Infinite in network folders, where other computers
+ * save too. Always 0 except on Linux.
  */
 export async function savedBeside(folder: string, changed: string[], before: WrittenSoFar): Promise<number> {
   if (process.platform !== 'linux') return 0;
@@ -282,7 +282,7 @@ export async function savedBeside(folder: string, changed: string[], before: Wri
 }
 
 /** Whether a program that an agent has started since `before` still uses the folder. Always false except on Linux. */
-export const hasLeftRunning = (folder: string, before: WrittenSoFar): Promise<boolean> =>
+export const agentsStillUse = (folder: string, before: WrittenSoFar): Promise<boolean> =>
   isUsedByAgents(folder, (pid) => !before.has(pid));
 
 /**
@@ -294,7 +294,7 @@ export const serversHaveWritten = (folder: string, before: WrittenSoFar): Promis
 
 async function isUsedByAgents(folder: string, isWanted: (pid: string) => boolean): Promise<boolean> {
   for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
-    if (!isWanted(pid) || !isMarked(pid)) continue;
+    if (!isWanted(pid) || !wasStartedByApp(pid)) continue;
     if (placesOf(pid).some(isWithin(folder)) || openFilesOf(pid).some(({ path }) => isWithin(folder)(path)))
       return true;
   }
@@ -418,14 +418,14 @@ function tracesOf(pid: string, open = openFilesOf(pid)): Traces {
   };
 }
 
-const isMarked = (pid: string) => readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`);
+const wasStartedByApp = (pid: string) => readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`);
 
 /**
  * Whether the program is the owner's: neither this app, nor started by it, nor left running by an agent. False if it has
  * ended meanwhile: nothing tells any more who had started it, and servers start many short programs.
  */
 function isOfOwner(pid: string): boolean {
-  if (isMarked(pid)) return false;
+  if (wasStartedByApp(pid)) return false;
   for (let above = pid; Number(above) > 1; above = parentOf(above)) {
     if (Number(above) === process.pid) return false;
   }

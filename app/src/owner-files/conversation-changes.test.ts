@@ -27,7 +27,7 @@ import { changes, difference, undo } from './conversation-changes.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import { clearAll, list, preview, restore } from './restore-points.ts';
 import { changesSince, noteChanges } from './step-changes.ts';
-import { MOMENT_MS, stepLooks, watchStep } from './step-watch.ts';
+import { MOMENT_MS, unfinishedSteps, watchStep } from './step-watch.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
 
@@ -847,7 +847,7 @@ test('what a command did before the app was killed is found by the next start', 
   });
   await command.ended;
   openLeftovers(computer.at('profile')); // does what the app's next start does
-  await stepLooks.clear();
+  await unfinishedSteps.clear();
   expect(await changesSince(0, () => true)).toMatchObject([
     {
       folder,

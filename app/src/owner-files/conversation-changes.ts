@@ -78,7 +78,7 @@ interface ChangedFile {
   wasOpen: boolean;
   /** The path of a copy with what the owner wrote between the conversation's changes, if there is one. */
   owners?: string;
-  /** Undoing this brings back the copy `owners`, which may have earlier changes of the conversation. */
+  /** `before` is the copy `owners`, so an undo may leave earlier changes of the conversation in place. */
   isPart?: true;
   /** When the conversation last changed the file, in milliseconds since 1970. */
   at: number;
@@ -397,9 +397,9 @@ async function savedBeside({ owner }: Whose): Promise<(file: ChangedFile) => boo
 }
 
 /**
- * If the owner wrote between the conversation's changes, the file is compared with that version and goes back to it. The
- * owner isn't asked if an agent has put the file back as it was before, by `git checkout` for example: then the present
- * version has nothing of the owner's later work.
+ * If the owner wrote between the conversation's changes, the file is compared with the owner's version, and an undo
+ * restores that one. The owner isn't asked if an agent has put the file back as it was before, by `git checkout` for
+ * example: then the present version has nothing of the owner's later work.
  */
 async function asOwnerHadIt(file: ChangedFile): Promise<ChangedFile> {
   const { owners, created } = file;

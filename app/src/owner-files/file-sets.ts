@@ -21,7 +21,10 @@ const JOURNAL = /(\.wal|-wal|-journal)$/;
 /** Files in which a server saves its memory. It reads them only at its start, and overwrites them at any time. */
 const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
 
-/** Returns a function that finds a path's set, named by the common beginning of its paths. `files`: all known paths. */
+/**
+ * Returns a function that finds the set of inseparable files to which a path belongs. It returns the beginning that all
+ * paths of the set share. `files`: all known paths.
+ */
 export function fileSetOf(files: Iterable<string>): (rel: string) => string | undefined {
   const all = new Set(files);
   const sets = new Set<string>();

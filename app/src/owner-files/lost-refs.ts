@@ -33,20 +33,20 @@ const MOST_POINTS = 3;
 /** The system's clock for files' times advances in steps shorter than this. */
 const TICK_MS = 20;
 
-/** What is known of a repository in which a run's commands work. */
-interface Held {
+/** A repository in which a run's commands work. Branches, tags and stashes are lines here, as from `namedCommits`. */
+interface SavedRefs {
   /** The id of a restore point with the repository; empty if none could be taken. */
   point: string;
-  /** The lines of `namedCommits` that need no other restore point: it has them, or the run's own commands made them. */
+  /** What needs no further restore point: `point` has it, or the run's own commands made it. */
   lines: Set<string>;
-  /** Those that the run's own commands made. */
+  /** What the run's own commands made. */
   own: Set<string>;
 }
 
 /** By the run's id and the repository's path. */
-const remembered = new Map<string, Held>();
-/** What the repositories in restore points have, by the points' ids. */
-const saved = new Map<string, ReadonlySet<string>>();
+const savedByRun = new Map<string, SavedRefs>();
+/** The branches, tags and stashes in each restore point, by its id. */
+const savedByPoint = new Map<string, ReadonlySet<string>>();
 /** The last look at each repository, and the `timesOf` its files then. */
 const looks = new Map<string, { refs: NamedCommits; times: string }>();
 
@@ -93,24 +93,24 @@ export async function lostRefs({ owner, conversation }: Whose): Promise<Map<stri
 async function watchRepository(repository: string, origin: ActionOrigin, kind: string) {
   let before = await lookAt(repository);
   if (!before.size) return undefined;
-  const held = await hold(repository, [...before.values()], origin, kind);
+  const saved = await ensureSaved(repository, [...before.values()], origin, kind);
   const beganAt = performance.now();
   return async (): Promise<LostRefs | undefined> => {
     const earlier = before;
     const now = await lookAt(repository);
     before = now;
     const known = new Set(earlier.values());
-    const isMoment = performance.now() - beganAt < MOMENT_MS;
+    const wasShort = performance.now() - beganAt < MOMENT_MS;
     // during a longer command, a new stash may be the owner's
-    for (const line of isMoment ? now.values() : []) {
+    for (const line of wasShort ? now.values() : []) {
       if (known.has(line)) continue;
-      held.own.add(line);
-      held.lines.add(line);
+      saved.own.add(line);
+      saved.lines.add(line);
     }
-    const lines = [...earlier].flatMap(([name, line]) => (now.has(name) || held.own.has(line) ? [] : line));
+    const lines = [...earlier].flatMap(([name, line]) => (now.has(name) || saved.own.has(line) ? [] : line));
     if (!lines.length) return undefined;
-    const lost = { repository, point: held.point, lines };
-    if (held.point) await noteChanged([held.point]);
+    const lost = { repository, point: saved.point, lines };
+    if (saved.point) await noteChanged([saved.point]);
     const { owner_id = '' } = loadConfig();
     const { conversation_id } = origin;
     await noteChanges({
@@ -124,35 +124,40 @@ async function watchRepository(repository: string, origin: ActionOrigin, kind: s
   };
 }
 
-/** Makes sure that a restore point has all that the lines name, as far as possible. */
-async function hold(repository: string, lines: string[], origin: ActionOrigin, kind: string): Promise<Held> {
+/** Takes a restore point of the repository, unless an earlier one has all these branches, tags and stashes. */
+async function ensureSaved(
+  repository: string,
+  lines: string[],
+  origin: ActionOrigin,
+  kind: string,
+): Promise<SavedRefs> {
   const key = `${origin.run_id} ${repository}`;
-  const known = remembered.get(key);
+  const known = savedByRun.get(key);
   const points = await allPoints();
   const isKept = !known?.point || points.some(({ id }) => id === known.point);
   if (known && isKept && lines.every((line) => known.lines.has(line))) return known;
   const own = known?.own ?? new Set<string>();
-  const held: Held = { point: '', lines: new Set([...lines, ...own]), own };
-  remember(remembered, key, held);
+  const refs: SavedRefs = { point: '', lines: new Set([...lines, ...own]), own };
+  remember(savedByRun, key, refs);
   const holders = points.filter(
     ({ covered, folder, run_id, only }) =>
       covered &&
       (only ? join(folder, only) === repository : run_id === origin.run_id && pathBelow(folder, repository)),
   );
   for (const { id, folder } of holders.slice(0, MOST_POINTS)) {
-    const has = saved.get(id) ?? (await linesIn(savedCopy(id, pathBelow(folder, repository))));
-    remember(saved, id, has);
-    if (lines.every((line) => has.has(line) || own.has(line))) return Object.assign(held, { point: id });
+    const has = savedByPoint.get(id) ?? (await linesIn(savedCopy(id, pathBelow(folder, repository))));
+    remember(savedByPoint, id, has);
+    if (lines.every((line) => has.has(line) || own.has(line))) return Object.assign(refs, { point: id });
   }
-  if (!enabled('checkpoints') || !(await isOwnersWork(repository))) return held;
+  if (!enabled('checkpoints') || !(await isOwnersWork(repository))) return refs;
   const only = basename(repository);
   const point = await saveFolder(dirname(repository), origin, kind, { isOther: true, only }).catch(
     (failure: Error) => void console.error(`no restore point was taken: ${failure.message}`),
   );
-  if (!point?.covered) return held;
-  remember(saved, point.id, new Set(lines));
+  if (!point?.covered) return refs;
+  remember(savedByPoint, point.id, new Set(lines));
   await noteUnchanged(point.id);
-  return Object.assign(held, { point: point.id });
+  return Object.assign(refs, { point: point.id });
 }
 
 /** The lines of `namedCommits` for a repository's copy in a restore point; none if the point lacks the repository. */
@@ -181,8 +186,8 @@ async function lookAt(repository: string): Promise<NamedCommits> {
 }
 
 /**
- * When those files and folders of a repository were last changed of which one changes with each branch, tag and stash.
- * A restore sets other times back, but not these.
+ * When the files and folders with a repository's branches, tags and stashes were last changed. Uses the system's change
+ * times, which a restore can't set back.
  */
 async function timesOf(repository: string) {
   const folders = ['refs'];

@@ -172,7 +172,10 @@ interface Version {
   yours?: 'yes' | 'maybe' | undefined;
   /** Where a copy of the owner's newer work is kept, if an agent deleted it before this version; else empty. */
   deleted?: string | undefined;
-  /** The copy `deleted` may also be the agent's work: it was changed while both were at work, and was closed since. */
+  /**
+   * The copy `deleted` may be the agent's work: the file changed while both were at work, and no program had it open
+   * when it was deleted.
+   */
   isUnsure?: boolean | undefined;
   /** A copy with the owner's newer work from before agents changed it to this version, if one is kept. */
   owners?: string | undefined;
@@ -200,8 +203,8 @@ interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'o
   /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
   moved?: string[];
   /**
-   * A copy of the file that won't come back under its name: the owner has given this to another one since an agent
-   * deleted it, or the owner's newer version comes back, in which an agent had changed something too.
+   * A copy of an earlier version that can't come back under its name, since work of the owner has the name: a new file
+   * that the owner made after an agent had deleted the old one, or a newer version that an agent had changed too.
    */
   displaced?: string;
 }
@@ -303,7 +306,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
     const moved: string[] = [];
-    /** A copy of the file as an agent deleted it last, and the copy of one whose name the owner has used again since. */
+    /** `gone` is a copy of the file as an agent deleted it. It becomes `displaced` if the owner uses the name again. */
     let [gone, displaced] = ['', ''];
     let isMixed = false;
     /**

@@ -20,8 +20,8 @@ import { choose } from './work-places.ts';
 vi.mock('../foundation/programs-there.ts', async (original) => ({
   ...(await original<object>()),
   agentsOpenFiles: async () => [],
-  hasLeft: () => false,
-  hasLeftRunning: async () => false,
+  haveAnyEnded: () => false,
+  agentsStillUse: async () => false,
   holdersOf: async () => new Map(),
   othersAreIn: async () => false,
   ownersOpenFiles: async () => [],
@@ -44,8 +44,9 @@ vi.mock('../foundation/file-attributes.ts', async (original) => ({
 
 type Files = Record<string, string>;
 interface Event {
-  /** An agent runs commands and writes with a tool. */
+  /** "command" and "tool" are an agent, which changes the file by a command or writes it with a tool. */
   who: 'owner' | 'command' | 'tool';
+  /** "revert" writes the first text again, and "unpack" a text with an old date. */
   act: 'write' | 'edit' | 'copy' | 'move' | 'delete' | 'revert' | 'unpack';
   file: string;
   to: string;
@@ -54,7 +55,7 @@ interface Event {
 interface Case {
   events: Event[];
   end: 'restore' | 'restore and back' | 'undo';
-  /** Which restore point or change. */
+  /** The index of the restore point to restore, or of the change to undo. */
   which: number;
 }
 
@@ -81,7 +82,7 @@ function makeCase(seed: number): Case {
   return { events, end: pick(['restore', 'restore and back', 'undo']), which: pick([0, 1, 2, 3]) };
 }
 
-/** Sequences that once broke a promise. "run" begins a new run; the number says which restore point or change. */
+/** Sequences that once showed a fault. "run" begins a new run; the number is `which` of the `Case`. */
 const KNOWN = `
   tool edit a, owner edit a, run tool write a: restore 1
   tool write b, owner edit b, tool write b: restore 0
@@ -106,7 +107,7 @@ function knownCases(): Case[] {
     });
 }
 
-/** A text of the owner's, wherever it is by now. */
+/** A file of the owner's, also after it was moved, with all texts that it has had. */
 interface Document {
   newest: string;
   texts: Set<string>;
@@ -116,20 +117,20 @@ interface Document {
 const linesOf = (text: string) => text.split('\n').filter(Boolean);
 const contains = (text: string, part: string) => linesOf(part).every((line) => linesOf(text).includes(line));
 /** "a=O1+A3": the file "a" has a line that the owner wrote first, and one that an agent wrote third. */
-const told = (files: Files) =>
+const summary = (files: Files) =>
   Object.entries(files)
     .map(([name, text]) => `${name}=${linesOf(text).join('+').replaceAll('-', '')}`)
     .join(' ');
 
 let countTried = 0;
 
-/** Returns what happened, and which promises were broken. */
+/** Plays a case. Returns what happened, and the faults that were found. */
 async function tryOut({ events, end, which }: Case, home: string) {
   const whose = { ...talk, conversation: `talk ${++countTried}` };
   const story: string[] = [];
-  const broken: string[] = [];
+  const faults: string[] = [];
   let countLines = 0;
-  // the lines have different lengths, as most edits do
+  // each line has another length, since most edits change a file's size
   const newLine = (who: string) => `${who}${++countLines}${'-'.repeat(2 ** countLines)}\n`;
   const original: Files = { a: newLine('O'), 'sub/c': newLine('O') };
   const folder = fillFolder(join(home, `work ${countTried}`), original);
@@ -187,7 +188,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
     }
     lastChangedBy.set(changed, isOwner ? 'owner' : 'agent');
     if (!isOwner) leftByAgents.add(changed + read()[changed]);
-    story.push(`${who}: ${act} ${file}${hasTwo ? ` to ${to}` : ''}: ${told(read())}`);
+    story.push(`${who}: ${act} ${file}${hasTwo ? ` to ${to}` : ''}: ${summary(read())}`);
   }
 
   const pointsOf = async () => (await list()).filter((point) => point.folder === folder);
@@ -214,7 +215,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
 
   const before = read();
   const asked = new Set<string>();
-  /** Restores what the owner isn't asked about, and `ticked`. */
+  /** Restores the files about which the owner isn't asked, and the file `ticked`, as if the owner had selected it. */
   async function restoreTo(id: string, ticked = '') {
     const plan = await preview(id);
     const files = plan.ok ? plan.files : [];
@@ -226,12 +227,12 @@ async function tryOut({ events, end, which }: Case, home: string) {
       file.yours && file.rel !== ticked ? { ...file, keep: true as const } : file,
     );
     const result = await restore(id, confirmed);
-    story.push(`restored: ${told(read())}`);
+    story.push(`restored: ${summary(read())}`);
     return 'undo_point' in result && result.ok ? result.undo_point : undefined;
   }
   const isThere = (text: string) => Object.values(read()).some((present) => contains(present, text));
-  /** Whether "Changes" shows a text, or the question before the restore leads to it. */
-  async function isOffered(text: string, id: string) {
+  /** Whether the owner can get a text back: from "Changes", or by selecting a file before the restore. */
+  async function canBeFound(text: string, id: string) {
     for (const { id } of (await changes(whose)).files) {
       const lines = (await difference(whose, id))?.hunks.flatMap((hunk) => hunk.lines) ?? [];
       if (contains(lines.map((line) => (line.t === '+' ? '' : line.text)).join('\n'), text)) return true;
@@ -248,20 +249,20 @@ async function tryOut({ events, end, which }: Case, home: string) {
   const [point, row] = [points[which % points.length], rows[which % rows.length]];
   let undone = '';
   if (end === 'undo') {
-    if (!row || !(await undo(whose, row.id)).ok) return { story, broken };
+    if (!row || !(await undo(whose, row.id)).ok) return { story, faults };
     undone = row.name;
-    story.push(`undone ${undone}: ${told(read())}`);
+    story.push(`undone ${undone}: ${summary(read())}`);
   } else {
-    if (!point) return { story, broken };
+    if (!point) return { story, faults };
     const undoPoint = await restoreTo(point.id);
-    if (!undoPoint) broken.push('the restore failed');
+    if (!undoPoint) faults.push('the restore failed');
     else if (end === 'restore and back') {
       asked.clear();
       await restoreTo(undoPoint);
       const now = read();
       for (const name of Object.keys({ ...before, ...now }))
-        if (now[name] !== before[name] && !asked.has(name)) broken.push('the undone restore changed a file');
-      return { story, broken };
+        if (now[name] !== before[name] && !asked.has(name)) faults.push('the undone restore changed a file');
+      return { story, faults };
     }
   }
 
@@ -269,30 +270,30 @@ async function tryOut({ events, end, which }: Case, home: string) {
   for (const [name, text] of Object.entries(before)) {
     const isOwners = lastChangedBy.get(name) !== 'agent' && !leftByAgents.has(name + text);
     if (after[name] !== text && (undone ? name !== undone : isOwners && text.includes('O')))
-      broken.push("the owner's file was changed");
+      faults.push("the owner's file was changed");
     const was = undone ? text : saved.get(point!.id)?.[name];
     if (after[name] === text && was !== text && lastChangedBy.get(name) === 'agent' && !asked.has(name))
-      broken.push("the agent's work stayed");
+      faults.push("the agent's work stayed");
   }
   for (const [name, text] of Object.entries(after)) {
     const own = documents.filter(({ texts }) => texts.has(text));
     const isNew = name !== undone && !Object.values(before).includes(text);
     if (isNew && own.length && own.every(({ isDeleted }) => isDeleted))
-      broken.push('what the owner had deleted came back');
+      faults.push('what the owner had deleted came back');
   }
   for (const { newest, isDeleted } of documents)
-    if (!isDeleted && !isThere(newest) && !(await isOffered(newest, undone ? '' : point!.id)))
-      broken.push("the owner's newest text is lost");
-  return { story, broken };
+    if (!isDeleted && !isThere(newest) && !(await canBeFound(newest, undone ? '' : point!.id)))
+      faults.push("the owner's newest text is lost");
+  return { story, faults };
 }
 
-/** Leaves out all events without which the same promise is broken. */
-async function shortest(failing: Case, promise: string, home: string): Promise<Case> {
+/** Leaves out all events without which the same fault still appears. */
+async function shortest(failing: Case, fault: string, home: string): Promise<Case> {
   for (const event of failing.events) {
     const events = failing.events.filter((other) => other !== event);
     for (const which of [0, 1, 2, 3]) {
-      const { broken } = await tryOut({ ...failing, events, which }, home);
-      if (broken.includes(promise)) return shortest({ ...failing, events, which }, promise, home);
+      const { faults } = await tryOut({ ...failing, events, which }, home);
+      if (faults.includes(fault)) return shortest({ ...failing, events, which }, fault, home);
     }
   }
   return failing;
@@ -307,10 +308,10 @@ test('a restore or an undo after random work loses nothing of the owner’s', { 
     const home = (await makePlace()).computer.at('');
     const some = cases.splice(0, 8);
     const tried = await Promise.all(some.map((one) => tryOut(one, home)));
-    for (const [index, { broken }] of tried.entries()) {
-      if (!broken[0]) continue;
-      const found = await tryOut(await shortest(some[index]!, broken[0], home), home);
-      failures.push([broken[0], ...found.story].join('\n  '));
+    for (const [index, { faults }] of tried.entries()) {
+      if (!faults[0]) continue;
+      const found = await tryOut(await shortest(some[index]!, faults[0], home), home);
+      failures.push([faults[0], ...found.story].join('\n  '));
     }
   }
   expect(failures.join('\n')).toBe('');

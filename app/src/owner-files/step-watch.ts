@@ -46,8 +46,8 @@ import {
 } from './point-store.ts';
 import {
   agentsOpenFiles,
-  hasLeft,
-  hasLeftRunning,
+  haveAnyEnded,
+  agentsStillUse,
   othersAreIn,
   ownersOpenFiles,
   ownersWriters,
@@ -113,7 +113,7 @@ interface Step {
   goesOn?: boolean | undefined;
   /**
    * The command's first moments are over and it goes on in the background, or it has ended and left processes running.
-   * That it runs says nothing any more about who changes files.
+   * From then on, changes may be anybody's.
    */
   isInBackground?: true;
   /** The command has ended, but processes that it started still run. */
@@ -161,14 +161,15 @@ interface Watched {
   /** The change times that files got from their second names. They don't tell when a program changed the file. */
   timesOfLinks: Set<number>;
   /** True if the app wasn't running, or the folder wasn't at its path, when the programs ended. */
-  wasKilled?: true;
+  missedEnd?: true;
   forgetting?: NodeJS.Timeout;
   /** The copy of this record on disk, while programs run. */
-  note?: Note<NotedLook>;
+  note?: Note<Stored>;
   noting?: NodeJS.Timeout | undefined;
 }
 
-interface NotedLook extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
+/** A `Watched` folder as it is stored on disk while programs run. */
+interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
   repositories?: string[];
   links?: [string, string][];
   marks?: [string, string][];
@@ -187,13 +188,13 @@ const turns = makeTurns();
 /** A look at all programs takes long on a busy computer, so one step after another looks for others. */
 const visiting = makeTurns<Step | 'all'>();
 
-const looks = leftovers<NotedLook>('step-look', compareAfterKill);
+const stored = leftovers<Stored>('step-look', compareAfterKill);
 
 /** Finds what agents' programs changed if they ended while the app wasn't running, or the folder wasn't at its path. */
-export const stepLooks = {
+export const unfinishedSteps = {
   async clear() {
-    await turns.take([''], looks.clear);
-    const unseen = [...watched.values()].filter(({ wasKilled }) => wasKilled);
+    await turns.take([''], stored.clear);
+    const unseen = [...watched.values()].filter(({ missedEnd }) => missedEnd);
     await Promise.all(unseen.map((it) => turns.take([it.folder], async () => void (await findChanges(it)))));
   },
 };
@@ -209,7 +210,7 @@ export async function watchStep(
   point?: { id: string; at_ms: number; isNew?: boolean },
   saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,
 ): Promise<() => Promise<void>> {
-  await stepLooks.clear();
+  await unfinishedSteps.clear();
   const before = await writtenSoFar();
   const seen = seePrograms(folder); // not awaited, since it takes longer than a short command
   const step: Step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before, seen };
@@ -282,17 +283,17 @@ function overlapping(folder: string): Watched[] {
   return [...watched.values()].filter((it) => it.running.size && isOne(it.folder));
 }
 
-/** Records what a command did in its first moments, like that of any command. Later changes may be anybody's. */
+/** Records what a command in the background changed in its first moments. Later changes may be anybody's. */
 async function moveToBackground(folder: string, step: Step) {
   const it = watched.get(folder);
   if (!it?.running.has(step)) return;
   await findChanges(it);
   step.isInBackground = true;
   await noteOpenFiles(folder, step);
-  noteLook(it);
+  storeWatch(it);
 }
 
-/** Notes what servers have open: when they end, they have often just written the last lines of their logs. */
+/** Notes which files servers have open, to recognise the last lines that they write to their logs before they end. */
 async function noteOpenFiles(folder: string, step: Step) {
   const { running = [] } = watched.get(folder) ?? {};
   if ([...running].every(({ isInBackground }) => isInBackground))
@@ -308,7 +309,7 @@ async function lookForOthers(folder: string, step: Step) {
 
 /** Records what running programs have changed so far, those of all conversations if none is given. */
 export async function catchUp(conversation?: string) {
-  await stepLooks.clear();
+  await unfinishedSteps.clear();
   const isWanted = ({ conversation_id }: Step) => !conversation || conversation_id === conversation;
   await Promise.all(
     [...watched.values()].map((it) =>
@@ -325,7 +326,7 @@ export async function sawWrite(place: string) {
     const state = await stateNow(place);
     setState(it.files, rel, state);
     it.written.set(rel, state);
-    noteLookSoon(it);
+    storeWatchSoon(it);
   }
 }
 
@@ -367,7 +368,7 @@ async function begin(
   for (const id of pointsOf(step)) await saveRest(id);
   it.running.add(step);
   if (isNew) await noteUnchanged(step.point);
-  noteLook(it);
+  storeWatch(it);
   return younger;
 }
 
@@ -379,7 +380,7 @@ async function useToo(it: Watched, step: Step, again: string, { files }: Found) 
   for (const { rel, now } of files)
     if (now && !isSameState(it.kept.get(rel)?.state ?? null, now))
       it.kept.set(rel, { state: now, path: savedCopy(again, rel) });
-  noteLook(it);
+  storeWatch(it);
 }
 
 /** Returns a test: whether the restore point lacks a file that it had room for, which was thus moved in later. */
@@ -389,11 +390,11 @@ async function lackedBy(point: string): Promise<(rel: string) => boolean> {
   return (rel) => manifest !== undefined && !known.has(rel);
 }
 
-function noteLook(it: Watched) {
+function storeWatch(it: Watched) {
   clearTimeout(it.noting);
   it.noting = undefined;
   const { folder, itself, remade, repositories, seenAt } = it;
-  const look = {
+  const now: Stored = {
     folder,
     itself,
     remade,
@@ -408,15 +409,15 @@ function noteLook(it: Watched) {
     kept: [...it.kept],
     held: [...it.held],
   };
-  if (it.note) it.note.write(look);
-  else it.note = looks.note(look);
+  if (it.note) it.note.write(now);
+  else it.note = stored.note(now);
 }
 
-function noteLookSoon(it: Watched) {
-  it.noting ??= setTimeout(noteLook, NOTED_MS, it).unref();
+function storeWatchSoon(it: Watched) {
+  it.noting ??= setTimeout(storeWatch, NOTED_MS, it).unref();
 }
 
-function dropLook(it: Watched) {
+function dropStored(it: Watched) {
   clearTimeout(it.noting);
   it.noting = undefined;
   it.note?.drop();
@@ -427,15 +428,15 @@ function dropLook(it: Watched) {
  * After the app was killed, compares a folder with the last record of it on disk. Changes may also be the owner's, and
  * are marked as doubtful.
  */
-async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...look }: NotedLook) {
+async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...rest }: Stored) {
   await processGroups.clear();
-  if (await isAway(look)) return;
+  if (await isAway(rest)) return;
   for (const point of running.flatMap(pointsOf)) await addCopied(point);
   const last = {
     repositories: [],
     seenAt: Infinity,
     points: [],
-    ...look,
+    ...rest,
     files: new Map(files),
     links: new Map(links),
     marks: new Map(marks),
@@ -445,23 +446,23 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
     doubtful: new Set<string>(),
     byOthers: new Map(),
     touchedAt: new Map(),
-    disks: disksBelow(look.folder),
+    disks: disksBelow(rest.folder),
     kept: new Map(kept),
     held: new Map(held),
     timesOfLinks: new Set<number>(),
   };
-  await findChanges({ ...last, keptBytes: 0, wasKilled: true });
+  await findChanges({ ...last, keptBytes: 0, missedEnd: true });
 }
 
 async function end(folder: string, step: Step) {
   const it = watched.get(folder);
   if (!it) return;
   if (await isAway(it)) {
-    it.wasKilled = true;
+    it.missedEnd = true;
     return endSavingFor(step);
   }
   if (!step.hasEnded) await findChanges(it);
-  if (await hasLeftRunning(folder, step.before)) {
+  if (await agentsStillUse(folder, step.before)) {
     step.ran &&= { from: step.ran.from, until: Infinity };
     step.hasEnded = step.isInBackground = true;
     await noteOpenFiles(folder, step);
@@ -472,13 +473,13 @@ async function end(folder: string, step: Step) {
   if (step.hasEnded) await findChanges(it);
   it.running.delete(step);
   await endSavingFor(step);
-  if (it.running.size) return noteLook(it);
+  if (it.running.size) return storeWatch(it);
   if (it.held.size) {
     await releaseHeld(it);
     it.seenAt = Date.now(); // removing the hard links in `held` changed the files' times
     await noteNextChanges(placesOf(it));
   }
-  dropLook(it);
+  dropStored(it);
   it.forgetting = setTimeout(() => watched.delete(folder), REMEMBERED_MS);
   it.forgetting.unref();
 }
@@ -522,8 +523,8 @@ interface Found {
 }
 
 /**
- * Returns what has changed since the last comparison, and records it for the running steps. If another step `begins`, also
- * returns what somebody else has changed since a step that is still being compared.
+ * Returns what has changed since the last comparison, and records it for the running steps. Changes that these steps
+ * can't have made are returned only when another step `begins`.
  */
 function findChanges(it: Watched, { begins = false } = {}): Promise<Found> {
   const known = ['', ...foldersAbove(it.files.keys())];
@@ -571,7 +572,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   Object.assign(it, { files, links, marks, seenAt, touchedAt, disks, remade, repositories });
   await noteNextChanges(placesOf(it));
   const moved = await movedByPrograms(it, changes);
-  const parted = await partedAmong(it, changes, moved);
+  const unlinked = await unlinkedAmong(it, changes, moved);
   const more = {
     ...(made.length && { repositories: made }),
     ...(madeLinks.length && { links: madeLinks }),
@@ -582,29 +583,29 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     [...running].flatMap((step) => (step.isInBackground ? [] : { folder, step })),
   );
   const served = await writtenByServers(it, changes, commands);
-  /** Whether a command that isn't in the background may have made a change. It is then noted for no other. */
+  /** Whether a command in the foreground may have made a change. It isn't recorded for those in the background then. */
   function isOfCommand({ rel }: FileChange): boolean {
     const place = join(it.folder, rel);
     const there = commands.flatMap(({ folder, step }) => (pathBelow(folder, place) ? step : []));
     return there.length > 0 && !served.own.has(place) && mayBeOf(rel, there);
   }
   const ofCommands = new Set(changes.filter(isOfCommand));
-  const isQuiet = [...it.running].every(({ isInBackground }) => isInBackground);
+  const areAllInBackground = [...it.running].every(({ isInBackground }) => isInBackground);
   for (const step of it.running) {
-    const isAtWork = it.wasKilled || !step.isInBackground;
-    const its = it.wasKilled ? changes : changes.filter((change) => ofCommands.has(change) === isAtWork);
-    const others = isAtWork || isQuiet ? more : {};
+    const isAtWork = it.missedEnd || !step.isInBackground;
+    const its = it.missedEnd ? changes : changes.filter((change) => ofCommands.has(change) === isAtWork);
+    const others = isAtWork || areAllInBackground ? more : {};
     if (its.length || Object.keys(others).length)
-      await noteFor(step, it, its, { moved, parted, served }, others);
+      await noteFor(step, it, its, { moved, unlinked, served }, others);
   }
   // the hard link in `held` is all that is left of a deleted or replaced file, so `releaseHeld` must not remove it
-  for (const { rel, now } of changes) if (!now || parted.has(rel)) it.held.delete(rel);
-  if (it.wasKilled) {
+  for (const { rel, now } of changes) if (!now || unlinked.has(rel)) it.held.delete(rel);
+  if (it.missedEnd) {
     await releaseHeld(it);
     it.running.clear();
-    delete it.wasKilled;
-    dropLook(it);
-  } else if (changes.length + madeMarks.length && it.note) noteLookSoon(it);
+    delete it.missedEnd;
+    dropStored(it);
+  } else if (changes.length + madeMarks.length && it.note) storeWatchSoon(it);
   return { files: [...changes, ...younger], hasMore: madeMarks.length > 0 };
 }
 
@@ -614,14 +615,14 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
  * before the last comparison prove nothing, because the files of a renamed folder keep their times.
  */
 function changedWhileRunning(
-  { folder, running, wasKilled, seenAt, timesOfLinks }: Watched,
+  { folder, running, missedEnd, seenAt, timesOfLinks }: Watched,
   files: SurveyedFile[],
 ) {
   // if no step runs in this folder, every change passes: it only updates the list of files before the next step
   const steps = running.size
     ? [...running, ...overlapping(folder).flatMap((other) => [...other.running])]
     : [];
-  const isKnown = steps.every(({ ran }) => ran) && !wasKilled && hasExactTimes(folder);
+  const isKnown = steps.every(({ ran }) => ran) && !missedEnd && hasExactTimes(folder);
   if (!steps.length || !isKnown) return () => true;
   const changedAt = new Map(files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
   return (rel: string, among = steps) => {
@@ -689,7 +690,7 @@ async function noteFor(
   step: Step,
   it: Watched,
   changes: FileChange[],
-  { moved, parted, served }: { moved: Set<string>; parted: Map<string, string>; served: Served },
+  { moved, unlinked, served }: { moved: Set<string>; unlinked: Map<string, string>; served: Served },
   more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
 ) {
   const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, goesOn, isInBackground } =
@@ -699,7 +700,7 @@ async function noteFor(
   const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
   for (const change of changes) {
     const place = join(it.folder, change.rel);
-    const path = parted.get(change.rel);
+    const path = unlinked.get(change.rel);
     const earlier = (await keptVersion(it, point, change)) || path;
     const isOwners = path && (stillWritten.has(place) || (await isDatabase(path)));
     const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
@@ -720,10 +721,10 @@ async function noteFor(
   const lasted = Math.min(Date.now(), ran?.until ?? Infinity, inForegroundUntil) - from;
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;
   const beside =
-    it.wasKilled ||
+    it.missedEnd ||
     isInBackground ||
     sawOthers ||
-    hasLeft(it.folder, places, await seen) ||
+    haveAnyEnded(it.folder, places, await seen) ||
     overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
     (lasted > MOMENT_MS &&
       (await othersAreIn(it.folder, places, {
@@ -771,14 +772,14 @@ interface Served {
 
 /** The files that servers and other programs of agents in the background have open for writing. */
 async function writtenByServers(
-  { folder, files, running, wasKilled }: Watched,
+  { folder, files, running, missedEnd }: Watched,
   changes: FileChange[],
   commands: { step: Step }[],
 ): Promise<Served> {
   const served = { own: new Set<string>(), shared: new Set<string>() };
   const inBackground = [...running].filter(({ isInBackground }) => isInBackground);
-  if (wasKilled || !inBackground.length || !changes.length) return served;
-  // while a command runs, only programs count that are older
+  if (missedEnd || !inBackground.length || !changes.length) return served;
+  // while a command runs, only programs that were started before it count
   const [latest] = commands.map(({ step }) => step).sort((a, b) => b.beganAt - a.beganAt);
   const seen = latest ? [] : inBackground.flatMap(({ openFiles = [] }) => openFiles);
   const open = new Set([...seen, ...(await agentsOpenFiles(folder, latest?.before))]);
@@ -878,16 +879,16 @@ async function releaseHeld({ held, timesOfLinks }: Watched) {
   timesOfLinks.clear();
 }
 
-/** The second names of open files that were deleted or replaced: programs go on writing to the files without a name. */
-async function partedAmong({ folder, held }: Watched, changes: FileChange[], moved: Set<string>) {
-  const parted = new Map<string, string>();
+/** Open files that were deleted or replaced, with their second names. Programs still write to these files. */
+async function unlinkedAmong({ folder, held }: Watched, changes: FileChange[], moved: Set<string>) {
+  const unlinked = new Map<string, string>();
   for (const { rel, now } of changes) {
     const [place, path] = [join(folder, rel), held.get(rel)];
     if (!path || moved.has(place)) continue;
     const [present, old] = await Promise.all([place, path].map((each) => lstat(each).catch(() => undefined)));
-    if (!now || (old && present?.ino !== old.ino)) parted.set(rel, path);
+    if (!now || (old && present?.ino !== old.ino)) unlinked.set(rel, path);
   }
-  return parted;
+  return unlinked;
 }
 
 /** Files that a program has finished and renamed meanwhile, such as a download: their old and new paths. */
