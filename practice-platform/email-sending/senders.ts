@@ -2,7 +2,7 @@
 // `shared(openSenders)`.
 interface Domain {
   domain: string;
-  /** Whether the owner has published the records at the domain's provider, where a check finds them. */
+  /** Whether the domain has the DNS records that mail from it needs. */
   hasRecords: boolean;
   verified_for_sending: boolean;
 }

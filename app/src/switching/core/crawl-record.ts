@@ -88,7 +88,7 @@ export interface CrawlRecord {
   views?: {
     /** By page, hashes of the titles, columns and fields that its views have shown. */
     looks: Record<string, string[]>;
-    /** By parameter of the query (`waysOf` in `queue.ts`), how many views looked like an earlier view of their page. */
+    /** By parameter (`parametersOf` in `queue.ts`), how many views looked like an earlier view of their page. */
     alike?: Record<string, number>;
     /** Like `alike`, but counts only views that also led to no new page. */
     idle: Record<string, number>;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Crawl } from './crawl-record.ts';
 import { makeKnownControls } from './known-controls.ts';
 
-const at = (path: string, make = path) => ({ url: `https://shop.example${path}`, make });
+const at = (path: string, structure = path) => ({ url: `https://shop.example${path}`, structure });
 const control = (label: string, place = 1) => ({
   ...{ label, icon: '', kind: 'toggle', selector: `#main > div:nth-of-type(${place}) > button` },
 });

@@ -27,8 +27,8 @@ const maySend = ({ label, kind }: Named) =>
 /** The page or frame that contains a control. */
 interface Place {
   url: string;
-  /** Identifies what the page consists of. All views of a page have the same value here, and the same controls. */
-  make: string;
+  /** Identifies the page by its kind and parts. All views of a page have the same value here, and the same controls. */
+  structure: string;
 }
 
 export type KnownControls = ReturnType<typeof makeKnownControls>;
@@ -43,15 +43,15 @@ export function makeKnownControls({ pressed }: Crawl) {
       [said, icon, kind, withoutNumbers(place.replace(/:nth-of-type\(\d+\)/g, ''))].join('\n'),
     );
   }
-  const placesOf = (control: Named, { url, make }: Place) =>
-    [kindOfPage(url), make].map(
+  const placesOf = (control: Named, { url, structure }: Place) =>
+    [kindOfPage(url), structure].map(
       (page) => `${nameOf(control)} ${hashString(withoutMadeUp(control.selector))} ${page}`,
     );
 
   /** Two ways to recognise a control that every row of a list has: by name, or by column if each has another label. */
-  const rowsOf = (control: Named, { make }: Place) => [
-    `${nameOf(control)} rows ${make}`,
-    `${hashString(columnOf(control))} column ${make}`,
+  const rowsOf = (control: Named, { structure }: Place) => [
+    `${nameOf(control)} rows ${structure}`,
+    `${hashString(columnOf(control))} column ${structure}`,
   ];
 
   /** The keys stored since the last click outside menus and dialogs, for `forgetLast`. */

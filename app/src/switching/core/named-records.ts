@@ -16,7 +16,7 @@ const ENOUGH_ALIKE = 8;
 const MOST_OTHERS = 0.2;
 
 /** Whether the whole query is a name without a value, as in /?VPYdIA. */
-export const endsWithName = (address: string) => /^[^?#]*\?[^=&;#]+$/.test(address);
+export const isNameInQuery = (address: string) => /^[^?#]*\?[^=&;#]+$/.test(address);
 
 export function makeNamedRecords(crawl: Crawl) {
   const known = () => (crawl.now.named ??= { pages: {}, same: {} });
@@ -38,12 +38,12 @@ export function makeNamedRecords(crawl: Crawl) {
    */
   function placeOfLast(address: string): string | undefined {
     const { origin, pathTemplate } = normalizeUrl(address);
-    if (endsWithName(address)) return `${origin}${pathTemplate}?*`;
+    if (isNameInQuery(address)) return `${origin}${pathTemplate}?*`;
     const place = pathTemplate.replace(/[^/]*[^/}](?=\/?$)/, '*');
     return place === pathTemplate ? undefined : origin + place;
   }
 
-  function isLastOfMany(address: string): boolean {
+  function endsWithRecord(address: string): boolean {
     const counts = Object.values(known().ends?.[placeOfLast(address) ?? ''] ?? {});
     const most = Math.max(0, ...counts);
     const all = counts.reduce((sum, count) => sum + count, 0);
@@ -69,9 +69,12 @@ export function makeNamedRecords(crawl: Crawl) {
         same[place] = (same[place] ?? 0) + (first.look === own ? 1 : -1);
       }
     },
-    /** For "/projects/bakery/orders": whether projects look alike, and the orders of `times` others were seen. */
+    /**
+     * Whether the page is probably like others that were seen: those of other records in its folder, or, for
+     * "/projects/bakery/orders", the orders of at least `times` other projects, if the projects' pages look alike.
+     */
     isSeen: (address: string, times: number) =>
-      isLastOfMany(address) ||
+      endsWithRecord(address) ||
       namesIn(address).some(({ name, place, page }) => {
         const { pages, same } = known();
         const others = pages[page]?.names.filter((one) => one !== name) ?? [];

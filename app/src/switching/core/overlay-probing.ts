@@ -161,7 +161,7 @@ export function makeOverlayProbing(
     const selector = `${opener} > ${name}:nth-of-type(${place + 1})`;
     return [
       { label, kind, icon: '', selector },
-      { url, make: queue.makeOf(url, parent.meta) },
+      { url, structure: queue.structureOf(url, parent.meta) },
     ] as const;
   }
 

@@ -12,7 +12,7 @@ import { beginPass, bringBack, recordOf, type Pass } from './pass.ts';
 import type { Queue } from './queue.ts';
 import type { Report } from './report.ts';
 import type { CapturedScreen, ScreenCapture } from './screen-capture.ts';
-import type { ScreenWish } from './screen-meta.ts';
+import type { ScreenToCapture } from './screen-meta.ts';
 import { STAMP, type Seal } from './seal.ts';
 import { withoutFragment, type ContentFrame } from './content-frame.ts';
 import type { Settling } from './settling.ts';
@@ -85,7 +85,7 @@ export function makeProbing(
 
   function placeOf(pass: ProbePass) {
     const url = pass.frame?.url ?? pass.item.url;
-    return { url, make: queue.makeOf(url, recordOf(pass) ?? pass.screen.meta) };
+    return { url, structure: queue.structureOf(url, recordOf(pass) ?? pass.screen.meta) };
   }
 
   /** Whether a click on this or another page has shown what the control does. Notes the known effect in `pass`. */
@@ -263,7 +263,7 @@ export function makeProbing(
     { screen, item }: ProbePass,
     { label, kind, selector }: InventoryEntry,
     effect: 'frame' | 'variant',
-    wish: Pick<ScreenWish, 'state'> & Partial<ScreenWish>,
+    target: Pick<ScreenToCapture, 'state'> & Partial<ScreenToCapture>,
   ) {
     try {
       const found = await collectAndUpload({
@@ -272,7 +272,7 @@ export function makeProbing(
         parentId: screen.id,
         via: { label, kind, selector, effect },
         depth: item.depth,
-        ...wish,
+        ...target,
       });
       if (effect === 'variant') queue.enqueueFrom(found, item);
       await crawl.save();

@@ -1,6 +1,6 @@
 // The queue of pages to capture: which addresses are added, opened next, or skipped as nothing new.
 import type { Crawl, CrawlItem, Via } from './crawl-record.ts';
-import { endsWithName, makeNamedRecords } from './named-records.ts';
+import { isNameInQuery, makeNamedRecords } from './named-records.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
 import { isDestructiveLabel, isSignOutLabel, isUnsafeUrl, opensForm, isDismissal } from './safety.ts';
@@ -27,11 +27,11 @@ const MOST_ITEMS = 2000;
  */
 const MOST_IDLE_VIEWS = 8;
 
-/**
- * After this many similar pages of one kind, such as orders, the kind's other pages come last, if there is time left.
- */
+/** After this many similar pages of one kind, such as orders, the kind's other pages come last. */
 const ENOUGH_ALIKE = 3;
+/** The same for pages of records with names, such as /projects/bakery/orders. */
 const ENOUGH_RECORDS = 2;
+/** After this time, such other pages are skipped. */
 const LATE_MS = 10 * 60_000;
 /** After this time only pages with new parts are opened: even a large application should take less than an hour. */
 const VERY_LATE_MS = 30 * 60_000;
@@ -50,6 +50,7 @@ const ENOUGH_FILES = 2;
 /** A parameter chooses the page, as `action` in /?action=rights, if this many of its values showed different pages. */
 const ENOUGH_CHOSEN = 3;
 
+/** The group of other views of a page, see `groupOf`. */
 const VIEWS = 2;
 
 /** The names of parameters that only choose how a list is drawn, as in "?mode=grid". */
@@ -109,8 +110,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return [...columns, '', ...fields.map(({ name = '' }) => name)];
   }
 
-  /** A text that identifies what a page consists of, and that is equal for all views of the page. */
-  const makeOf = (address: string, meta: Pick<LinkedScreen['meta'], 'tables' | 'forms'>) =>
+  /** Identifies a page by its kind and its parts: equal for all views of the page. */
+  const structureOf = (address: string, meta: Pick<LinkedScreen['meta'], 'tables' | 'forms'>) =>
     hashString(withoutNumbers([kindOf(address), ...partsOf(meta)].join('\n')));
 
   const namesOf = (meta: LinkedScreen['meta']) => [meta.title, ...meta.headings.map(({ text }) => text)];
@@ -122,7 +123,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return hashString(allOf(meta).replace(/\d+/g, (number) => (named.has(number) ? number : '')));
   }
 
-  /** Identifies the kind of a page: equal if addresses differ only in the query or the records in the path. */
+  /** Like `kindOfPage`, but without the query: all views of a page are of one kind here. */
   const kindOf = (address: string) => {
     const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
     return `${origin}${pathTemplate} ${templatePath(hashRoute)}`;
@@ -137,7 +138,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
    * combine known values. Views of different records are counted together, because each link to a record may also
    * contain the order of its list.
    */
-  function waysOf(address: string): string[] {
+  function parametersOf(address: string): string[] {
     const [kind, pairs] = [kindOf(address), pairsOf(address)];
     if (pairs.length === 1) return [`${kind} ?${pairs[0]![0]}`];
     const said = crawl.now.views?.said ?? {};
@@ -146,16 +147,16 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   function noteKind(meta: LinkedScreen['meta'], { url }: CrawlItem) {
-    const look = makeOf(url, meta);
+    const look = structureOf(url, meta);
     const alike = ((crawl.now.alike ??= {})[kindOfPage(url)] ??= { looks: [], times: 0 });
     if (alike.looks.includes(look)) alike.times++;
     else alike.looks.push(look);
-    if (!isView(url) || endsWithName(url)) namedRecords.note(url, allOf(meta), partsOf(meta).join('\n'));
+    if (!isView(url) || isNameInQuery(url)) namedRecords.note(url, allOf(meta), partsOf(meta).join('\n'));
   }
 
   function noteLinks(meta: LinkedScreen['meta'], links: Set<string>, { url }: CrawlItem) {
     const ledFrom = (crawl.now.ledFrom ??= {});
-    const page = [hashString(namesOf(meta).join('\n').replace(/\d+/g, '')), makeOf(url, meta)];
+    const page = [hashString(namesOf(meta).join('\n').replace(/\d+/g, '')), structureOf(url, meta)];
     for (const kind of new Set([...links].map(kindOfPage))) {
       const pages = (ledFrom[kind] ??= []);
       const isLike = pages.some((one) => one.some((part, at) => part === page[at]));
@@ -206,7 +207,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   /** How many views of the same kind as this address looked like an earlier view. */
   const timesAlike = (url: string) =>
-    Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
+    Math.min(...parametersOf(url).map((parameter) => crawl.now.views?.alike?.[parameter] ?? 0));
 
   /**
    * Pages of the lowest group are opened first. 0: new pages in a menu. 1: other pages. `VIEWS`: other views of a page.
@@ -262,7 +263,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     if (isLate(VERY_LATE_MS) && (madeAlike[pathOf(url)] ?? 0) >= ENOUGH_ALIKE) return true;
     if (isLate()) return viewed >= ENOUGH_ALIKE;
     const isCombined = pairsOf(url).length > 1 && viewed >= MOST_IDLE_VIEWS;
-    return isCombined || waysOf(url).every((way) => (idle[way] ?? 0) >= MOST_IDLE_VIEWS);
+    return isCombined || parametersOf(url).every((parameter) => (idle[parameter] ?? 0) >= MOST_IDLE_VIEWS);
   }
 
   /** Whether the page is skipped: the capture has run very long, and has a page of the same kind. */
@@ -276,21 +277,21 @@ export function makeQueue(crawl: Crawl, report: Report) {
     const isKnown = looks.includes(look);
     if (!isKnown) looks.push(look);
     else
-      for (const way of waysOf(url)) {
-        alike[way] = (alike[way] ?? 0) + 1;
-        if (!leadsOn) views.idle[way] = (views.idle[way] ?? 0) + 1;
+      for (const parameter of parametersOf(url)) {
+        alike[parameter] = (alike[parameter] ?? 0) + 1;
+        if (!leadsOn) views.idle[parameter] = (views.idle[parameter] ?? 0) + 1;
       }
     inRow[pathOf(url)] = isKnown && (isLate() || !leadsOn) ? (inRow[pathOf(url)] ?? 0) + 1 : 0;
-    const [makes, madeAlike] = [((views.makes ??= {})[pathOf(url)] ??= []), (views.madeAlike ??= {})];
-    const make = makeOf(url, meta);
-    madeAlike[pathOf(url)] = makes.includes(make) ? (madeAlike[pathOf(url)] ?? 0) + 1 : 0;
-    if (!makes.includes(make)) makes.push(make);
+    const [structures, madeAlike] = [((views.makes ??= {})[pathOf(url)] ??= []), (views.madeAlike ??= {})];
+    const structure = structureOf(url, meta);
+    madeAlike[pathOf(url)] = structures.includes(structure) ? (madeAlike[pathOf(url)] ?? 0) + 1 : 0;
+    if (!structures.includes(structure)) structures.push(structure);
     const said = (views.said ??= {});
     const chosen = (views.chosen ??= {});
     for (const [name, value] of pairsOf(url)) {
       const parameter = `${kindOf(url)} ?${name}`;
       said[`${parameter}=${value}`] = true;
-      (chosen[parameter] ??= {})[value] ??= make;
+      (chosen[parameter] ??= {})[value] ??= structure;
     }
   }
 
@@ -322,7 +323,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
   return {
     isUnsafeNavigation,
     isView,
-    makeOf,
+    structureOf,
     pathOf,
     templateLimitReached,
     queueRoute,

@@ -10,7 +10,7 @@ import type { Report } from './report.ts';
 import { SAFETY } from './safety.ts';
 import { absentDocuments, looksLikeSignIn, qualityOf, warningsOf } from './screen-evidence.ts';
 import { makeScreenFiles } from './screen-files.ts';
-import { identityOf, shortened, type ScreenMeta, type ScreenWish } from './screen-meta.ts';
+import { identityOf, shortened, type ScreenMeta, type ScreenToCapture } from './screen-meta.ts';
 import type { ScreenUpload } from './screen-upload.ts';
 import { withoutWords } from './known-secrets.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
@@ -100,12 +100,12 @@ export function makeScreenCapture(
     if (await isFiltered()) report.warn(`source_lists_filtered:${queue.pathOf(item.url)}`);
   }
 
-  async function collectAndUpload(wish: ScreenWish): Promise<CapturedScreen> {
-    const isPage = wish.state === 'page';
+  async function collectAndUpload(target: ScreenToCapture): Promise<CapturedScreen> {
+    const isPage = target.state === 'page';
     await settling.settle();
-    report.phase('collecting', wish.url);
+    report.phase('collecting', target.url);
     const collected = await exec(page.swPageReadiness);
-    if (isPage && collected) (crawl.now.sizes ??= {})[wish.norm] = collected.size;
+    if (isPage && collected) (crawl.now.sizes ??= {})[target.norm] = collected.size;
     await calls.coverSecrets();
     const { words } = calls;
     const answers = await withHudHidden(() =>
@@ -124,9 +124,9 @@ export function makeScreenCapture(
     const files = withoutWords(gathered.files, words);
     const answered = [record, ...others.map(({ result }) => result)];
     const evidence_quality = qualityOf(answered, [...absentDocuments(answered), ...issues]);
-    for (const warning of warningsOf(evidence_quality, wish.url)) report.warn(warning);
+    for (const warning of warningsOf(evidence_quality, target.url)) report.warn(warning);
 
-    report.phase('screenshot', wish.url);
+    report.phase('screenshot', target.url);
     const shot = await pictures.stable(false);
     const matches = 'signature' in shot.quality && shot.quality.signature === collected?.signature;
     if (!matches && !settling.isMoving()) report.warn('visual_dom_changed_during_collection');
@@ -134,7 +134,7 @@ export function makeScreenCapture(
     if (!shot.data && !whole?.data) throw new Error('source_screenshot_unavailable');
     Object.assign(files, { viewport: shot.data, fullpage: whole?.data });
 
-    const identity = identityOf(wish, record);
+    const identity = identityOf(target, record);
     const key = identity.screen_key;
     const meta: ScreenMeta = {
       ...record,
@@ -154,7 +154,7 @@ export function makeScreenCapture(
     };
     if (isPage) await code.codeIntelligence(meta, files);
     await settling.assertReady();
-    report.phase('uploading', wish.url);
+    report.phase('uploading', target.url);
     const answer = await uploadScreenSafe(meta, files, 'capture');
     const id = answer?.screen?.id;
     if (!id)
@@ -168,7 +168,7 @@ export function makeScreenCapture(
       report.say('capture', `נקלט מסך ${crawl.now.stats.screens}: ${name}`, sizes);
     }
     for (const { bytes = 0 } of Object.values(answer.files ?? {})) crawl.count('bytes', bytes);
-    report.phase('mapping', wish.url);
+    report.phase('mapping', target.url);
     await seal.flushRefusedWrites(id);
     await network.drain(id);
     if (isPage) await code.harvestAssets(meta);

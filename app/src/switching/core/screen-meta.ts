@@ -5,7 +5,7 @@ import type { FrameResult } from './host.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
 import { hashString, normalizeUrl, screenKey } from './url-identity.ts';
 
-export interface ScreenWish {
+export interface ScreenToCapture {
   url: string;
   norm: string;
   state: ScreenKind;
@@ -45,19 +45,19 @@ export const shortened = ({ frameId, result }: FrameResult<PageRecord>) => ({
 type Shown = Pick<PageRecord, 'title' | 'overlay'>;
 
 /** What identifies a screen. The platform keeps one screen for each `screen_key`, so a later screen replaces it. */
-export const identityOf = (wish: ScreenWish, shown: Shown) => ({
-  screen_key: screenKey(wish.norm, fingerprintOf(wish, shown)),
-  url: wish.url,
-  normalized_url: wish.norm,
-  template_key: normalizeUrl(wish.url).template,
-  state: wish.state,
-  parent_screen_id: wish.parentId,
-  via: wish.via,
-  depth: wish.depth,
-  frame_url: wish.frameUrl ?? '',
+export const identityOf = (target: ScreenToCapture, shown: Shown) => ({
+  screen_key: screenKey(target.norm, fingerprintOf(target, shown)),
+  url: target.url,
+  normalized_url: target.norm,
+  template_key: normalizeUrl(target.url).template,
+  state: target.state,
+  parent_screen_id: target.parentId,
+  via: target.via,
+  depth: target.depth,
+  frame_url: target.frameUrl ?? '',
 });
 
-function fingerprintOf({ state, fingerprint, frameUrl }: ScreenWish, { title, overlay }: Shown): string {
+function fingerprintOf({ state, fingerprint, frameUrl }: ScreenToCapture, { title, overlay }: Shown): string {
   if (state === 'page') return frameUrl ? hashString(`frame:${frameUrl}`) : '';
   const selector = 'selector' in overlay ? String(overlay.selector) : '';
   return fingerprint || hashString(title + selector + state);

@@ -78,7 +78,7 @@ export function editing(maker: Maker) {
     done: (done) => void (done?.isSaved && maker.loadHistory()),
     failed(failure) {
       maker.state.error = failureWords(failure);
-      if (!Object(failure).status) void maker.loadHistory(); // the change may have been made
+      if (!Object(failure).status) void maker.loadHistory(); // no answer came, so the change may have been made
     },
   });
 
