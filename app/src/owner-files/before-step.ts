@@ -6,6 +6,7 @@ import { foldersChangedBy } from '../permissions/changed-folders.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { holdsProtectedPlace, protectionOf } from '../permissions/protected-places.ts';
+import { commitsAround } from '../permissions/repositories-around.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
@@ -103,6 +104,9 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
   for (const path of named) {
     const inWorkFolder = await realFolder(workFolderFor(path, place));
     const folder = inWorkFolder || (await realFolder(path.replace(IN_REPOSITORY, '')));
+    // saved file by file, a repository would lose commits on which the owner's later ones build: see `lost-refs.ts`
+    const commits = folder && !inWorkFolder && commitsAround(folder);
+    if (commits && isWithin(folder, commits)) continue;
     if (folder && (inWorkFolder || (await isOwnersWork(folder)))) found.push(folder);
   }
   return [...new Set(found)]

@@ -2,8 +2,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { beforeStep } from './before-step.ts';
 import * as changes from './conversation-changes.ts';
 import { watchRefs } from './lost-refs.ts';
+import * as points from './restore-points.ts';
 
 test.each([
   ['a subfolder', 'shop'],
@@ -46,3 +48,29 @@ test.each([
   },
   90_000,
 );
+
+test('a shared repository beside the folder keeps the commits on which the owner’s later ones build', async () => {
+  const { computer, folder } = await makePlace();
+  fillGitFolder(folder, { committed: { menu: 'rye' } });
+  const shared = computer.at('git/shop.git');
+  git(folder, 'branch', 'idea');
+  git(folder, 'clone', '-q', '--bare', '.', shared);
+
+  const command = `git push ${shared} main; git -C ${shared} branch -D idea`;
+  const request = { ...origin, kind: 'run_command', command, cwd: folder };
+  const end = await beforeStep(folder, origin, request);
+  const endRefs = await watchRefs(folder, origin, request);
+  git(folder, 'commit', '-q', '--allow-empty', '-m', 'by Maya');
+  git(folder, 'push', '-q', shared, 'main');
+  git(shared, 'branch', '-q', '-D', 'idea');
+  expect(await endRefs?.()).toMatchObject([{ repository: shared }]);
+  await end?.();
+  git(folder, 'commit', '-q', '--allow-empty', '-m', 'by the owner');
+  git(folder, 'push', '-q', shared, 'main');
+
+  const saved = (await points.list()).filter((point) => point.folder !== folder);
+  expect(saved).toMatchObject([{ only: 'shop.git' }]);
+  expect(await points.restore(saved[0]!.id)).toMatchObject({ ok: true });
+  expect(git(shared, 'log', '--format=%s', 'main')).toEqual(['by the owner', 'by Maya', 'Begin']);
+  expect(git(shared, 'branch', '--list', 'idea')).toHaveLength(1);
+});

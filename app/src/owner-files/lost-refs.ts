@@ -67,6 +67,12 @@ export async function watchRefs(changedFolder: string, origin: ActionOrigin, req
   return async () => (await Promise.all(watched.map((look) => look()))).filter((lost) => lost !== undefined);
 }
 
+/** The repositories in which a run's commands worked and that a restore point has. */
+export const savedRepositories = ({ run_id }: Pick<ActionOrigin, 'run_id'>): string[] =>
+  [...savedByRun].flatMap(([key, { point }]) =>
+    point && key.startsWith(`${run_id} `) ? key.slice(run_id.length + 1) : [],
+  );
+
 /** The branches, tags and stashes that a conversation's commands deleted and that are still missing, by repository. */
 export async function lostRefs({ owner, conversation }: Whose): Promise<Map<string, LostRefs[]>> {
   const steps = await changesSince(
@@ -94,6 +100,7 @@ async function watchRepository(repository: string, origin: ActionOrigin, kind: s
   let before = await lookAt(repository);
   if (!before.size) return undefined;
   const saved = await ensureSaved(repository, [...before.values()], origin, kind);
+  const { times } = await timesOf(repository);
   const beganAt = performance.now();
   return async (): Promise<LostRefs | undefined> => {
     const earlier = before;
@@ -108,9 +115,10 @@ async function watchRepository(repository: string, origin: ActionOrigin, kind: s
       saved.lines.add(line);
     }
     const lines = [...earlier].flatMap(([name, line]) => (now.has(name) || saved.own.has(line) ? [] : line));
+    if (saved.point && (lines.length || (await timesOf(repository)).times !== times))
+      await noteChanged([saved.point]);
     if (!lines.length) return undefined;
     const lost = { repository, point: saved.point, lines };
-    if (saved.point) await noteChanged([saved.point]);
     const { owner_id = '' } = loadConfig();
     const { conversation_id } = origin;
     await noteChanges({
@@ -186,8 +194,8 @@ async function lookAt(repository: string): Promise<NamedCommits> {
 }
 
 /**
- * When the files and folders with a repository's branches, tags and stashes were last changed. Uses the system's change
- * times, which a restore can't set back.
+ * When the files and folders with a repository's branches, tags, stashes, settings and hooks were last changed. Uses the
+ * system's change times, which a restore can't set back.
  */
 async function timesOf(repository: string) {
   const folders = ['refs'];
@@ -195,7 +203,8 @@ async function timesOf(repository: string) {
     for (const { name, isFolder } of await entriesOf(join(repository, folder)).catch(() => []))
       if (isFolder) folders.push(join(folder, name));
   const times: [place: string, ctimeMs: number][] = [];
-  for (const place of [...folders, 'packed-refs', 'reftable', join('logs', 'refs', 'stash')])
+  const others = ['packed-refs', 'reftable', join('logs', 'refs', 'stash'), 'HEAD', 'config', 'hooks'];
+  for (const place of [...folders, ...others])
     times.push([place, lstatSync(join(repository, place), { throwIfNoEntry: false })?.ctimeMs ?? 0]);
   return { times: JSON.stringify(times), newest: Math.max(...times.map(([, time]) => time)) };
 }

@@ -24,6 +24,7 @@ import type { ActionOrigin } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { isOwnersWork } from './before-step.ts';
+import { savedRepositories } from './lost-refs.ts';
 import { unsavedVersions } from './owners-changes.ts';
 import { REUSED_MS } from './restore-points.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
@@ -71,7 +72,7 @@ export const fileLists = leftovers<string>('file-list', removeLists);
  * function finds the unsaved changes afterwards, records them for "Changes" and returns the paths. Undefined for a
  * command that only reads, if the files can't be listed quickly, and on other systems than Linux.
  */
-export async function watchUnsaved({ conversation_id }: ActionOrigin, command?: string) {
+export async function watchUnsaved(origin: ActionOrigin, command?: string) {
   if (command !== undefined && commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;
   const home = realPath(homedir());
   const isListed = process.platform === 'linux' && home !== dirname(home) && !isOnNetwork(home);
@@ -112,9 +113,10 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command?: 
     const appData = appDataFolder();
     const isLacked = await lackedByPoints();
     const isUnsavedVersion = await unsavedVersions(beganAt - REUSED_MS);
+    const saved = [appData, ...savedRepositories(origin)].filter(Boolean);
     const isUnsaved = ([place, was]: [string, FileState]) =>
       (!isWatched(place) || isLacked(place) || isUnsavedVersion(was)) &&
-      !(appData && pathBelow(appData, place));
+      !saved.some((folder) => pathBelow(folder, place));
     const files = new Map<string, Pick<FileChange, 'was' | 'now'>>();
     for (const [place, was] of found.filter(isUnsaved).slice(0, MOST_FILES)) {
       // looks at the file itself, since a full disk may have cut short the list made after the command
@@ -131,6 +133,7 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command?: 
     const outside = [...files.keys()].flatMap((path) => (isAtHome(path) ? [] : { path, isNew: false }));
     for (const place of written ? await writtenByOthers(outside, written) : []) files.delete(place);
     const { owner_id = '' } = loadConfig();
+    const { conversation_id } = origin;
     for (const folder of [home, parse(home).root]) {
       const own = [...files].filter(([place]) => !isWatched(place) && isAtHome(place) === (folder === home));
       const changes = own.map(([place, states]) => ({ rel: pathBelow(folder, place), ...states }));

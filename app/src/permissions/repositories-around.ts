@@ -15,16 +15,25 @@ export function repositoriesAround(folder: string): string[] {
   return top ? [top, ...(commits ? [commits] : [])] : [];
 }
 
-/** The folder that holds the commits, branches, tags and stashes of the git repository around a folder; empty if none. */
+/**
+ * The folder that holds the commits, branches, tags and stashes of the git repository around a folder; empty if none.
+ * That is the folder itself, or one above it, if it is a repository without working files, such as `shop.git`.
+ */
 export function commitsAround(folder: string): string {
-  const top = folderWith(['.git'], folder);
-  return top && commitsBeside(top);
+  const top = nearest(folder, (each) => existsSync(join(each, '.git')) || holdsCommits(each));
+  return top && (holdsCommits(top) ? top : commitsBeside(top));
 }
 
+const holdsCommits = (folder: string) =>
+  existsSync(join(folder, 'HEAD')) && ['objects', 'refs'].every((name) => isFolder(join(folder, name)));
+
 /** The nearest folder, this one or one above it, that has an entry with one of the names; empty if none has. */
-function folderWith(names: string[], folder: string): string {
+const folderWith = (names: string[], folder: string) =>
+  nearest(folder, (top) => names.some((name) => existsSync(join(top, name))));
+
+function nearest(folder: string, isWanted: (folder: string) => boolean): string {
   for (let top = folder; ; top = dirname(top)) {
-    if (names.some((name) => existsSync(join(top, name)))) return top;
+    if (isWanted(top)) return top;
     if (top === dirname(top)) return '';
   }
 }
