@@ -11,7 +11,7 @@ import { modeOf } from './folder-permissions.ts';
 import { isAfter, isSameTime, repositoryAmong, type FolderSurvey } from './folder-survey.ts';
 import { ownedAs, savedCopy, type Checkpoint } from './point-store.ts';
 import type { ChangedMark } from './step-changes.ts';
-import { checkoutMark, isOfCheckout, isPassing, makeWhole } from './repositories.ts';
+import { checkoutMark, isOfCheckout, isPassing, makeWhole, otherCheckoutMark } from './repositories.ts';
 
 /** For each path a mark, a text that describes the link, folder or file there and changes when that changes. */
 export type Marks = Map<string, string>;
@@ -22,6 +22,8 @@ const COMMITS = /^(objects|refs|store|pristine|w?cache|tmp)$/;
 const SMALL = 64 * 1024;
 const MOST_AT_ONCE = 3;
 const OTHER_HISTORY = /^\.(hg|svn)$/i;
+/** The files that tell what is checked out, in repositories of git, Mercurial and Subversion. */
+const CHECKOUT = { git: ['HEAD', 'index'], other: ['dirstate', 'wc.db'] };
 const MODE = 0o7777;
 
 /** The mode that new files get. Outside repositories, the account's own files with this mode need no mark. */
@@ -107,28 +109,33 @@ export async function marksChanged(
       : was.get(rel);
     return earlier === undefined ? [rel, mark] : [rel, mark, earlier];
   });
-  for (const [rel, mark] of found) if (basename(rel) === 'HEAD') checkouts.set(rel, mark);
+  for (const [rel, mark] of found) if (basename(rel) === 'HEAD' || isOther(rel)) checkouts.set(rel, mark);
   // `git status` also rewrites a repository's files, without changing the mark
   return found.filter(([, mark, earlier]) => mark !== earlier);
 }
 
-/** The mark that a `HEAD` had at the last comparison, from a restore point's copy; undefined without such a copy. */
+/**
+ * The mark that a `HEAD`, or the folder of another program's repository, had at the last comparison, from a restore
+ * point's copy; undefined without such a copy.
+ */
 async function savedCheckout(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
-  const repository = dirname(rel);
-  if (basename(rel) !== 'HEAD' || !isRepository(repository, was)) return undefined;
+  const repository = isOther(rel) ? rel : dirname(rel);
+  if (!isOther(rel) && (basename(rel) !== 'HEAD' || !isRepository(repository, was))) return undefined;
   for (const saved of points.map((id) => savedCopy(id, repository))) {
     const isAsWas = (name: string) => {
       const [, size, time = NaN] = (was.get(join(repository, name)) ?? '').split(' ').map(Number);
       const copy = lstatSync(join(saved, name), { throwIfNoEntry: false });
       return copy?.size === size && (!copy || isSameTime(copy, { mtimeMs: time }));
     };
-    if (!isAsWas('HEAD') || !isAsWas('index')) continue;
+    if (!CHECKOUT[isOther(rel) ? 'other' : 'git'].every(isAsWas)) continue;
+    if (isOther(rel)) return otherCheckoutMark(saved);
     await makeWhole(saved);
     return checkoutMark(saved);
   }
   return undefined;
 }
 
+const isOther = (rel: string) => OTHER_HISTORY.test(basename(rel));
 const isRepository = (place: string, marks: Marks) =>
   ['HEAD', 'config'].every((name) => marks.has(join(place, name)));
 
@@ -154,7 +161,7 @@ export async function markAt(folder: string, rel: string, isInRepository: boolea
   const found = await unlessMissing(lstat(path)).catch(() => undefined);
   if (!found) return '';
   if (found.isSymbolicLink()) return readlink(path);
-  if (found.isDirectory()) return OTHER_HISTORY.test(basename(rel)) ? 'history' : permissionsOf(path, found);
+  if (found.isDirectory()) return isOther(rel) ? otherCheckoutMark(path) : permissionsOf(path, found);
   if (!isInRepository) return permissionsOf(path, found);
   if (basename(rel) === 'HEAD') return checkoutMark(dirname(path));
   return `${permissionsOf(path, found)} ${found.size > SMALL ? '' : await sha256File(path)}`;
@@ -164,7 +171,7 @@ export async function markAt(folder: string, rel: string, isInRepository: boolea
 export async function savedMark(point: Checkpoint, rel: string, isInRepository: boolean): Promise<string> {
   const link = point.links?.find((each) => each.rel === rel);
   if (link) return link.target;
-  const folder = point.folders?.find((each) => each.rel === rel);
+  const folder = isOther(rel) ? undefined : point.folders?.find((each) => each.rel === rel);
   if (folder) return textOf(folder);
   const copy = savedCopy(point.id, rel);
   if (isInRepository) return markAt(dirname(copy), basename(copy), true);

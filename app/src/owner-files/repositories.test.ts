@@ -289,3 +289,33 @@ test('later commits to a Mercurial repository stay', async () => {
   expect(await points.restore(id)).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ '.hg/store/00changelog.i': 'one two', '.hg/dirstate': 'one' });
 });
+
+test('a Mercurial or Subversion repository is asked about if the owner worked in it after the agent', async () => {
+  /** Mercurial's list of tracked files: two commits, then a file's state, its mode, size and time, and its name. */
+  const tracked = (state: string, time: string) => `${'c'.repeat(40)}${state}modesize${time}\0\0\0\x04page`;
+  const { folder } = await makePlace({
+    'looked-at/.hg/dirstate': tracked('n', '2026'),
+    'marked/.hg/dirstate': tracked('n', '2026'),
+    'site/.svn/wc.db': 'files',
+  });
+  const { id, at_ms } = (await points.before({ folder, reason: 'run_command' }))!;
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const end = await watchStep(folder, who, { id, at_ms });
+  fillFolder(folder, {
+    'looked-at/.hg/dirstate': tracked('r', '2026'),
+    'marked/.hg/dirstate': tracked('r', '2026'),
+    'site/.svn/wc.db': 'files of the agent',
+  });
+  await end();
+  fillFolder(folder, {
+    'looked-at/.hg/dirstate': tracked('r', '2027'), // as `hg status` does
+    'marked/.hg/bookmarks': 'mine',
+    'site/.svn/wc.db': 'files of the agent and of the owner',
+  });
+  const plan = await points.preview(id);
+  expect(plan.ok && plan.files.map(({ rel, yours }) => [rel, yours])).toEqual([
+    ['looked-at/.hg', undefined],
+    ['marked/.hg', 'yes'],
+    ['site/.svn', 'yes'],
+  ]);
+});

@@ -47,6 +47,11 @@ const PASSING_OUTSIDE_GIT = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-me
 const UNDER_WAY_OUTSIDE_GIT =
   /^(merge|rebasestate|histedit-state|graftstate|updatestate|unshelverebasestate|bookmarks(\.\w+)?)$/;
 const COMMITS = 'store/00changelog.i';
+/** Mercurial's files with what the owner has set. A missing one counts as empty. */
+const MERCURIAL_SETTINGS = ['bookmarks', 'branch', 'hgrc', 'localtags'];
+/** In Mercurial's file `dirstate`, how many bytes the parents' names take, and each file's facts before its name. */
+const TWO_PARENTS = 40;
+const FACTS = 17;
 /** Mercurial changes this file when commits are sent to others. */
 const PHASES = 'store/phaseroots';
 const HEAD = /^(ref: refs\/\S+|[0-9a-f]{40}([0-9a-f]{24})?)\s*$/;
@@ -266,6 +271,33 @@ export async function checkoutMark(repository: string): Promise<string> {
       .map((file) => sha256File(join(repository, file))),
   );
   return sha256(JSON.stringify([head, await gitIn(repository, staged).catch(() => ''), files, digests]));
+}
+
+/**
+ * The same for a repository of Mercurial or Subversion. Leaves out the files' sizes and times, which `hg status` notes
+ * anew.
+ */
+export async function otherCheckoutMark(repository: string): Promise<string> {
+  const database = join(repository, 'wc.db');
+  if (await isThere(database)) return sha256File(database);
+  const digests = await Promise.all(MERCURIAL_SETTINGS.map((file) => sha256File(join(repository, file))));
+  const tracked = trackedIn(await readFile(join(repository, 'dirstate')).catch(() => Buffer.alloc(0)));
+  return sha256(JSON.stringify([tracked, digests]));
+}
+
+/** The commits on which the working files are based, and the state and name of each tracked file. */
+function trackedIn(dirstate: Buffer): string[] {
+  const parents = dirstate.toString('latin1', 0, TWO_PARENTS);
+  // the newer format only has a header here
+  if (parents.startsWith('dirstate-v2')) return [dirstate.toString('latin1', 0, 2 * TWO_PARENTS)];
+  const files: string[] = [];
+  for (let at = TWO_PARENTS; at + FACTS <= dirstate.length;) {
+    const name = at + FACTS;
+    const end = name + dirstate.readUInt32BE(name - 4);
+    files.push(dirstate.toString('latin1', at, at + 1) + dirstate.toString('latin1', name, end));
+    at = end;
+  }
+  return [parents, ...files.sort()];
 }
 
 /** Whether a change to this file of a repository counts as a change to the checkout. */
