@@ -118,6 +118,15 @@ test('an old text that is now UTF-8 has changed, also where it reads the same', 
   ]);
 });
 
+test('a file that only got other line ends is listed, and goes back', async () => {
+  const { folder, at } = await makePlace({ 'import.csv': 'rye;3\r\n' });
+  await agentRuns(folder, () => fillFolder(folder, { 'import.csv': 'rye;3\n' }));
+  expect(await listed()).toEqual(['changed import.csv']);
+  expect(await undo(talk, at('import.csv'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ 'import.csv': 'rye;3\r\n' });
+  expect(await listed()).toEqual([]);
+});
+
 test('a photo that a command changed with its old size and time is listed, and goes back', async () => {
   const { folder, at } = await makePlace({ 'a.jpg': '\0old', 'b.jpg': '\0same' });
   for (const name of ['a.jpg', 'b.jpg']) utimesSync(at(name), 1000, 1000);

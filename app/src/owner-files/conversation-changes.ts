@@ -515,7 +515,9 @@ async function compare(file: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> 
     return { ...plain, binary: true, same, hunks: [] };
   }
   const lines = diffLines(...texts);
-  return { ...plain, ...lines, same: status === 'changed' && !lines.hunks.length };
+  // with other line ends no line differs, and yet a program on another system may not read the file any more
+  const isSame = !lines.hunks.length && (await compareBytes(before, place)) !== 'changed';
+  return { ...plain, ...lines, same: status === 'changed' && isSame };
 }
 
 /** The texts of both versions. A missing file counts as an empty text. */

@@ -18,7 +18,8 @@ const rowsInAGroup = 100;
 export function fileLines(file: WorkChange, difference: WorkDifference | null): HTMLElement {
   if (difference?.binary) return note('work_binary');
   if (!difference || difference.unknown) return note('work_no_before');
-  if (!difference.hunks.length) return note('work_no_lines');
+  if (!difference.hunks.length)
+    return note(difference.status === 'changed' ? 'work_no_lines_changed' : 'work_no_lines');
 
   const drawn = el('div', 'wd-lines');
   drawn.dataset.tipsAbove = ''; // tooltips open above, because the box for a remark opens below the line
