@@ -276,8 +276,10 @@ interface PartOfPoint {
 }
 
 /** Finds the set of inseparable files, such as a database's, to which a file belongs, and a restore point with it. */
-async function savedFileSet({ place }: ChangedFile, whose: Whose): Promise<PartOfPoint | undefined> {
-  const ids = (await changedFiles(whose)).flatMap(({ before }) => savedAt(before)?.id ?? []);
+async function savedFileSet(file: ChangedFile, whose: Whose): Promise<PartOfPoint | undefined> {
+  const { place } = file;
+  // a new file of the set is in no restore point, but others of the set are
+  const ids = [file, ...(await changedFiles(whose))].flatMap(({ before }) => savedAt(before)?.id ?? []);
   for (const id of new Set(ids)) {
     const target = await restorable(id);
     const rel = 'reason' in target ? '' : pathBelow(target.folder, place);

@@ -317,7 +317,10 @@ test.runIf(hasPython && process.platform === 'linux').each(['edit_file', 'run_co
 
 /** Databases of several files: one in a folder of its own, one with its journal beside it. */
 const severalFiles: { now: FolderMap; agents: FolderMap }[] = [
-  { now: { 'db/CURRENT': '1', 'db/1': 'rows' }, agents: { 'db/CURRENT': '2', 'db/2': 'ROWS' } },
+  {
+    now: { 'db/CURRENT': '1', 'db/MANIFEST-1': 'rows' },
+    agents: { 'db/CURRENT': '2', 'db/MANIFEST-2': 'ROWS' },
+  },
   { now: { 'shop.duckdb': 'rows', 'shop.duckdb.wal': 'bread' }, agents: { 'shop.duckdb': 'ROWS' } },
 ];
 
@@ -346,6 +349,22 @@ test.each(severalFiles)('a database of several files changes as one: $agents', a
   expect(readFolder(folder)).toEqual(present);
   expect(await bringBack(talk, { take: [first, second] })).toMatchObject({ both: [], failed: [] });
   expect(readFolder(folder)).toEqual(readFolder(copy.path));
+});
+
+test('an undo brings the whole database back as the owner had left it, and touches nothing else', async () => {
+  const ofOwner = { 'orders.dbf': 'rows, one new', 'orders.fpt': 'notes, one new' };
+  const { folder, at } = await makePlace({ 'orders.dbf': 'rows', 'orders.fpt': 'notes', page: 'old' });
+  async function step(files: FolderMap) {
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    fillFolder(folder, files);
+    await end?.();
+  }
+  const pages = { page: 'new', CURRENT: 'a name that databases use too' };
+  await step(pages);
+  fillFolder(folder, ofOwner);
+  await step({ 'orders.dbf': 'ROWS', 'orders.fpt': 'NOTES' });
+  expect(await undo(talk, at('orders.dbf'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ ...pages, ...ofOwner });
 });
 
 test.runIf(process.platform === 'linux')('a log goes on in the same file', async () => {

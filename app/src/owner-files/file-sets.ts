@@ -9,7 +9,13 @@ import { besideJournal, isDatabase } from './databases.ts';
 
 /** Names of files that lie at the top of the own folder of a database or of Borg's or Duplicity's backups. */
 const MARK =
-  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|KEYREGISTRY|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey)|integrity\.\d+|duplicity-full\..+|.+\.aof\.manifest)$/;
+  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|KEYREGISTRY|__db\.001|log\.0\d{9}|iam(glass|chert|honey)|integrity\.\d+|duplicity-full\..+|.+\.aof\.manifest)$/;
+/** Names that other files have too. They only count if such a path lies beside them. */
+const COMMON_MARKS = [
+  { mark: /^CURRENT$/, beside: /^MANIFEST-\d+$/ },
+  { mark: /^segments_\w+$/, beside: /^_\w+\.\w+$/ },
+  { mark: /^service\.properties$/, beside: /^seg0[/\\]/ },
+];
 /** Folders of Bazaar, Jujutsu, Pijul and Darcs. Git, Mercurial and Subversion are handled elsewhere. */
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Files among restic's backups. As with other such programs, each backup uses data that earlier ones have stored. */
@@ -34,7 +40,7 @@ export function fileSetOf(files: Iterable<string>): (rel: string) => string | un
     const backup = BACKUP.exec(rel);
     if (archive) sets.add(archive);
     else if (backup) sets.add(backup[1] ?? '');
-    else if (MARK.test(basename(rel))) sets.add(rel.slice(0, -basename(rel).length));
+    else if (isMark(rel, all)) sets.add(rel.slice(0, -basename(rel).length));
     else if (ONE_OF_SEVERAL.test(rel)) sets.add(rel.replace(ONE_OF_SEVERAL, '.'));
     else if (JOURNAL.test(rel) && all.has(rel.replace(JOURNAL, '')))
       withJournal.add(rel.replace(JOURNAL, ''));
@@ -49,6 +55,15 @@ export function fileSetOf(files: Iterable<string>): (rel: string) => string | un
     const database = rel.replace(JOURNAL, '');
     return withJournal.has(database) ? database : undefined;
   };
+}
+
+function isMark(rel: string, all: Iterable<string>): boolean {
+  const name = basename(rel);
+  const common = COMMON_MARKS.find(({ mark }) => mark.test(name));
+  const folder = common ? rel.slice(0, -name.length) : '';
+  for (const other of common ? all : [])
+    if (other.startsWith(folder) && common?.beside.test(other.slice(folder.length))) return true;
+  return MARK.test(name);
 }
 
 /** The path of the database to which a journal belongs by its name; empty for other files. */

@@ -372,14 +372,19 @@ async function begin(
   return younger;
 }
 
-/** Lets a step use a second restore point, which also has the files that are too large for `keepVersions`. */
+/**
+ * Lets a step use a second restore point. This also has the files that are too large for `keepVersions`, and only from a
+ * restore point all files of a database come back together.
+ */
 async function useToo(it: Watched, step: Step, again: string, { files }: Found) {
   await saveRest(again);
   if (step.again) await endSaving(step.again);
   it.newest = step.again = again;
-  for (const { rel, now } of files)
-    if (now && !isSameState(it.kept.get(rel)?.state ?? null, now))
-      it.kept.set(rel, { state: now, path: savedCopy(again, rel) });
+  for (const { rel, now } of files) {
+    const path = savedCopy(again, rel);
+    const isKept = now && isSameState(it.kept.get(rel)?.state ?? null, now);
+    if (now && (!isKept || isSameState(await stateNow(path), now))) it.kept.set(rel, { state: now, path });
+  }
   storeWatch(it);
 }
 
