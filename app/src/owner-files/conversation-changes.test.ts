@@ -46,10 +46,14 @@ async function agentWrites(path: string, data: string, more = {}) {
 }
 
 /** `work` is what the agent's command does in the folder. */
-async function agentRuns(folder: string, work: () => unknown, { run_id = 'run' } = {}) {
+async function agentRuns(
+  folder: string,
+  work: () => unknown,
+  { run_id = 'run', conversation_id = 'talk' } = {},
+) {
   const end = await beforeStep(
     folder,
-    { ...origin, run_id },
+    { ...origin, run_id, conversation_id },
     { kind: 'run_command', agent_id: 'maya', place: [folder] },
   );
   await work();
@@ -116,6 +120,18 @@ test('an old text that is now UTF-8 has changed, also where it reads the same', 
     { t: '-', text: 'נועה' },
     { t: '+', text: 'נועהה' },
   ]);
+});
+
+test('undoing one conversation’s change keeps another’s on its list, and what the owner wrote between them', async () => {
+  const { folder, at } = await makePlace({ list: 'rye' });
+  const other = { run_id: 'other run', conversation_id: 'another' };
+  await agentRuns(folder, () => fillFolder(folder, { list: 'rye, by Maya' }));
+  fillFolder(folder, { list: 'rye, by Maya, by the owner' });
+  await agentRuns(folder, () => fillFolder(folder, { list: 'all anew' }), other);
+  expect(await undo({ ...talk, conversation: 'another' }, at('list'))).toMatchObject({ ok: true });
+  expect(await listed()).toEqual(['changed list changed since']);
+  expect(await undo(talk, at('list'))).toMatchObject({ ok: false, reason: 'changed_since' });
+  expect(readFolder(folder)).toEqual({ list: 'rye, by Maya, by the owner' });
 });
 
 test('a file that only got other line ends is listed, and goes back', async () => {

@@ -91,8 +91,8 @@ interface ChangedFile {
 interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first'> {
   /** An agent's write, by its id in the activity log; a program that an agent ran; or the owner's undo or restore. */
   by: { row: string } | 'program' | 'owner';
-  /** Set if this change has undone all earlier changes to the file. */
-  undone?: true | undefined;
+  /** Set if this change has undone all earlier changes of the conversation to the file. */
+  undone?: boolean;
 }
 
 export async function changes(whose: Whose): Promise<WorkChanges> {
@@ -202,7 +202,7 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean) {
 
 /** Restores the version from before the first change. The replaced version stays in the backups or the recycle bin. */
 async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<WorkUndone> {
-  const { owner } = whose;
+  const { owner, conversation } = whose;
   const { place, created, before } = file;
   if (exactPlace(place) !== place) return refusal('changed_since');
   const replaces = await sha256File(place);
@@ -238,7 +238,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     else await giveLostTags(place, attributes);
   }
   const now = await stateNow(place);
-  const change = { rel: basename(place), was, now, ...(!file.isPart && { undone: true as const }) };
+  const change = { rel: basename(place), was, now, ...(!file.isPart && { undone: conversation }) };
   await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });
   return { ok: true, saved_path: place, ...(discarded && { discarded }) };
 }
@@ -348,8 +348,10 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
         if (back.beneath) filed.set(place, back.beneath);
         else filed.delete(place);
         takenBack.set(place, known);
-      } else if (known) known.left = left;
-      else if (earlier && (await wasLeftSo(earlier, left))) filed.set(place, earlier);
+      } else if (known) {
+        // if another conversation's change was undone, the file may have what the owner wrote before that change
+        if (await isVersion({ was, before: change.before }, known.left)) known.left = left;
+      } else if (earlier && (await wasLeftSo(earlier, left))) filed.set(place, earlier);
       continue;
     }
     // if one work folder lies inside another, both record the same change
@@ -468,7 +470,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
       left: now,
       doubtful: beside,
       wasOpen: Boolean(held),
-      undone,
+      undone: undone === true || undone === conversation,
     })),
   );
 }

@@ -24,8 +24,8 @@ export interface FileChange {
   wasOpen?: true;
   /** The app itself had written the earlier version while a program ran. Usually no copy of that version was made. */
   wasWritten?: true;
-  /** The owner undid all changes that a conversation had made to the file. */
-  undone?: true;
+  /** The conversation of which the owner undid all changes to the file; `true` in older records. */
+  undone?: string | true;
 }
 
 /** A file that was deleted or replaced while a program had it open. */
