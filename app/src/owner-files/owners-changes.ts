@@ -302,7 +302,12 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   async function of(place: string, saved: string, isMarked = false): Promise<OwnersWork> {
     // undefined also if the file's folder can no longer be read
     const found = await lstat(place).catch(() => undefined);
-    if (isMarked || (found && !found.isFile())) return { yours: await byMark(place) };
+    if (isMarked || (found && !found.isFile())) {
+      const yours = await byMark(place);
+      // a file that an agent has put where a link was: its mark doesn't tell whether the owner has written into it
+      const hasReplaced = !yours && found?.isFile() && !(await isThere(saved));
+      return { yours: hasReplaced ? (await of(place, '')).yours : yours };
+    }
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
     const moved: string[] = [];

@@ -523,6 +523,21 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test('the owner is asked before a link replaces the file that an agent’s `sed` has put in its place', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({ 'prices 2026': 'rye 3' });
+  symlinkSync('prices 2026', at('prices'));
+  await agentRuns(() => {
+    rmSync(at('prices'));
+    fillFolder(folder, { prices: 'rye 4' });
+  });
+  const id = await newest();
+  expect(await planOf(id)).toEqual([{ rel: 'prices', does: 'recreate', seen: expect.any(String) }]);
+  fillFolder(folder, { prices: 'rye 4, oats 5' });
+  expect(await planOf(id)).toMatchObject([{ rel: 'prices', yours: 'yes' }]);
+  await agentRuns(() => fillFolder(folder, { prices: 'rye 4, oats 5, spelt 6' }));
+  expect(await planOf(id)).toMatchObject([{ rel: 'prices', yours: 'yes' }]);
+});
+
 test('a link comes back to where a folder with files stands, and photos get their dates back', async () => {
   const saved = { 'old/photo': 'photo', 'new/photo': 'photo' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
