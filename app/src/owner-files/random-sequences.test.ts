@@ -59,6 +59,8 @@ interface Case {
   which: number;
 }
 
+/** How many rows of “Changes” are looked at, with those that show only after an undo. */
+const MOST_LOOKED_AT = 12;
 const NAMES = ['a', 'b', 'sub/a', 'sub/c'];
 const ACTS: Record<Event['who'], Event['act'][]> = {
   owner: ['write', 'edit', 'edit', 'copy', 'move', 'delete', 'revert'],
@@ -91,7 +93,18 @@ const KNOWN = `
   command delete a, owner write a, command delete a: undo 0
   command move a b, owner write a, command edit a: undo 1
   command move a sub/c, owner delete sub/c: restore 0
-  tool write b, command unpack b: restore 0`;
+  tool write b, command unpack b: restore 0
+  command move a sub/c, owner edit sub/c, tool write sub/c: undo 0
+  tool write sub/a, owner copy sub/c b, command unpack b: restore 0
+  command unpack b, owner write sub/a, command unpack sub/a: restore 0`;
+
+/** A case as a line of `KNOWN`. */
+function lineOf({ events, end, which }: Case): string {
+  const work = events.map(({ who, act, file, to, isNewRun }) =>
+    [isNewRun && 'run', who, act, file, (act === 'copy' || act === 'move') && to].filter(Boolean).join(' '),
+  );
+  return `${work.join(', ')}: ${end} ${which}`;
+}
 
 function knownCases(): Case[] {
   return KNOWN.trim()
@@ -102,7 +115,7 @@ function knownCases(): Case[] {
         const [who, act, file, to = file] = text.replace('run ', '').trim().split(' ');
         return { who, act, file, to, isNewRun: text.startsWith('run ') } as Event;
       });
-      const [end, which] = finish.split(' ');
+      const [, end, which] = /^(.+) (\d)$/.exec(finish) ?? [];
       return { events, end: end as Case['end'], which: Number(which) };
     });
 }
@@ -231,12 +244,19 @@ async function tryOut({ events, end, which }: Case, home: string) {
     return 'undo_point' in result && result.ok ? result.undo_point : undefined;
   }
   const isThere = (text: string) => Object.values(read()).some((present) => contains(present, text));
-  /** Whether the owner can get a text back: from "Changes", or by selecting a file before the restore. */
+  /**
+   * Whether the owner can get a text back: from "Changes", or by selecting a file before the restore. A file that the
+   * owner and agents changed in turns goes back step by step.
+   */
   async function canBeFound(text: string, id: string) {
-    for (const { id } of (await changes(whose)).files) {
+    const { files } = await changes(whose);
+    for (const { id } of files) {
       const lines = (await difference(whose, id))?.hunks.flatMap((hunk) => hunk.lines) ?? [];
       if (contains(lines.map((line) => (line.t === '+' ? '' : line.text)).join('\n'), text)) return true;
+      const isUndone = files.length < MOST_LOOKED_AT && (await undo(whose, id, { force: true })).ok;
+      if (isUndone) files.push(...(await changes(whose)).files.filter((file) => file.id === id));
     }
+    if (isThere(text)) return true;
     for (const rel of id ? [...asked] : []) {
       await restoreTo(id, rel);
       if (isThere(text)) return true;
@@ -310,8 +330,9 @@ test('a restore or an undo after random work loses nothing of the owner’s', { 
     const tried = await Promise.all(some.map((one) => tryOut(one, home)));
     for (const [index, { faults }] of tried.entries()) {
       if (!faults[0]) continue;
-      const found = await tryOut(await shortest(some[index]!, faults[0], home), home);
-      failures.push([faults[0], ...found.story].join('\n  '));
+      const failing = await shortest(some[index]!, faults[0], home);
+      const { story } = await tryOut(failing, home);
+      failures.push([`${faults[0]}: ${lineOf(failing)}`, ...story].join('\n  '));
     }
   }
   expect(failures.join('\n')).toBe('');
