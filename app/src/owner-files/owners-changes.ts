@@ -34,8 +34,8 @@ const isByOwner = ({ conversation_id }: Pick<StepChanges, 'conversation_id'>) =>
   conversation_id === undefined;
 
 /**
- * Returns a test for files that agents' programs made, or a restore brought back, and that are unchanged since. File
- * times don't show this: unpacked, moved and restored files keep old ones.
+ * Returns a test for files that agents' programs made or changed, or a restore brought back, and that are unchanged
+ * since. File times don't show this: unpacked, moved and restored files keep old ones.
  */
 export async function madeByAgents(
   folder: string,
@@ -57,7 +57,7 @@ export async function madeByAgents(
       const isNew = wasEmpty.get(place) && !undone;
       if (!was && (isByOwner(step) ? isNew : !step.beside)) made.set(place, now);
       else if (isByOwner(step) || !now) made.delete(place);
-      else if (made.has(place) || written.has(place)) made.set(place, now);
+      else if (!step.beside || made.has(place) || written.has(place)) made.set(place, now);
     }
     for (const [rel, mark] of step.marks ?? []) {
       const place = pathBelow(folder, join(step.folder, rel));

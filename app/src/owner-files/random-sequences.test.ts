@@ -94,9 +94,7 @@ const KNOWN = `
   command move a b, owner write a, command edit a: undo 1
   command move a sub/c, owner delete sub/c: restore 0
   tool write b, command unpack b: restore 0
-  command move a sub/c, owner edit sub/c, tool write sub/c: undo 0
-  tool write sub/a, owner copy sub/c b, command unpack b: restore 0
-  command unpack b, owner write sub/a, command unpack sub/a: restore 0`;
+  command write a, owner move sub/c b, command unpack b: restore 1`;
 
 /** A case as a line of `KNOWN`. */
 function lineOf({ events, end, which }: Case): string {
@@ -301,9 +299,9 @@ async function tryOut({ events, end, which }: Case, home: string) {
     if (isNew && own.length && own.every(({ isDeleted }) => isDeleted))
       faults.push('what the owner had deleted came back');
   }
-  for (const { newest, isDeleted } of documents)
-    if (!isDeleted && !isThere(newest) && !(await canBeFound(newest, undone ? '' : point!.id)))
-      faults.push("the owner's newest text is lost");
+  const missing = documents.filter(({ newest, isDeleted }) => !isDeleted && !isThere(newest));
+  for (const { newest } of missing)
+    if (!(await canBeFound(newest, undone ? '' : point!.id))) faults.push("the owner's newest text is lost");
   return { story, faults };
 }
 
