@@ -106,6 +106,24 @@ test.runIf(hasPython)('"Changes" shows one file, and undoes it below its program
   expect(await changes(talk)).toMatchObject({ files: [] });
 });
 
+test.runIf(hasPython)('one that an agent deletes without its journal is listed and comes back', async () => {
+  const { folder, sql, shop } = await openShop('DELETE');
+  shop.kill();
+  await once(shop, 'close');
+  const begin = () => beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  await (
+    await begin()
+  )?.();
+  sql(`PRAGMA journal_mode=PERSIST; INSERT INTO orders VALUES ('rolls')`); // leaves the journal there
+  await pause(50);
+  const end = await begin();
+  rmSync(`${folder}/shop.db`);
+  await end?.();
+  expect(await changes(talk)).toMatchObject({ files: [{ name: 'shop.db', status: 'deleted' }] });
+  expect(await undo(talk, `${folder}/shop.db`)).toMatchObject({ ok: true });
+  expect(await changes(talk)).toMatchObject({ files: [] });
+});
+
 test.runIf(hasPython)('one that was replaced below its program has to be closed there first', async () => {
   const { folder, order, shop, takePoint } = await openShop('WAL');
   await order('rolls');

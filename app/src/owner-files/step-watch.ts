@@ -631,6 +631,7 @@ function changedWhileRunning(
   if (!steps.length || !isKnown) return () => true;
   const changedAt = new Map(files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
   return (rel: string, among = steps) => {
+    if (!changedAt.has(rel)) return true; // nothing tells when a file was deleted, not even the journal it has left
     const at = Math.max(...['', ...JOURNALS].map((ending) => changedAt.get(rel + ending) ?? 0));
     const isLater = (time: number) => at > time + CLOCK_STEP_MS;
     if (timesOfLinks.has(at)) return true;
