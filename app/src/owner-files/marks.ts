@@ -136,8 +136,9 @@ async function savedCheckout(rel: string, was: Marks, points: string[]): Promise
 }
 
 const isOther = (rel: string) => OTHER_HISTORY.test(basename(rel));
+/** Whether something is checked out by this folder: a repository's, or the one that git keeps for a second working tree. */
 const isRepository = (place: string, marks: Marks) =>
-  ['HEAD', 'config'].every((name) => marks.has(join(place, name)));
+  marks.has(join(place, 'HEAD')) && ['config', 'gitdir'].some((name) => marks.has(join(place, name)));
 
 /** The paths by which a restore lists a changed file. A commit, merge or checkout is a change to `HEAD`. */
 function listedAs(rel: string, marks: Marks): string[] {

@@ -228,6 +228,17 @@ test('a shallow repository gets its boundary back, and the owner can still fetch
   expect(await restore(id)).toEqual([]);
 }, 90_000);
 
+test('a second working tree is on its branch again, with what was staged there', async () => {
+  const { run, takePoint, restore } = await setUp();
+  run('git worktree add -q -b side tree; echo staged > tree/a; git -C tree add a');
+  const id = await takePoint();
+  const look = () => run('git -C tree status --short --branch; git -C tree log --format=%s');
+  const before = look();
+  run('git -C tree reset -q --hard HEAD~1; git -C tree checkout -q -b other');
+  expect(await restore(id)).toContain('replace .git/worktrees/tree/HEAD');
+  expect(look()).toBe(before);
+});
+
 test('a repository to which several send their commits stays whole', async () => {
   const { run, takePoint, restore } = await setUp();
   run('git clone -q --bare . shop.git; git remote add shop shop.git');

@@ -93,7 +93,12 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
     const checkout: Difference[] = behind.includes('checkout')
       ? [{ rel: join(rel, CHECKOUT), does: 'replace' }]
       : [];
-    return { rel, differences: [...settings, ...checkout, ...(lacks ? [whole] : [])] };
+    const trees = (await treesBehind(repository)).map((tree): Difference => ({
+      rel: join(rel, tree, CHECKOUT),
+      does: 'replace',
+    }));
+    // what was staged in a second working tree only fits its branch, which `whole` brings back
+    return { rel, differences: [...settings, ...checkout, ...(lacks ? [whole] : []), ...trees] };
   });
   const isInGone = (rel: string) => gone.some((other) => rel.startsWith(other + sep));
   return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
@@ -122,9 +127,10 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
 export const isOfCommits = ({ history = [] }: Saved['point'], rel: string) =>
   history.includes(join(rel, 'HEAD')) || (LARGE_FILE.test(rel) && history.includes(rel));
 
-/** Whether the path is that of a repository's `HEAD`, which stands for its checkout. */
+/** Whether the path is that of a `HEAD`, which stands for the checkout of a repository or of a second working tree. */
 export const isCheckout = ({ history = [] }: Saved['point'], rel: string) =>
-  basename(rel) === CHECKOUT && history.includes(join(dirname(rel), 'config'));
+  basename(rel) === CHECKOUT &&
+  ['config', 'gitdir'].some((name) => history.includes(join(dirname(rel), name)));
 
 /**
  * Restores a repository or its checkout; `rel` is the path that stands for one of the two. Its settings have been
@@ -134,7 +140,7 @@ export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Diff
   const all = repositoriesIn(saved);
   const hasCheckout = isCheckout(saved.point, rel);
   const repository = all.find((each) => each.rel === (hasCheckout ? dirname(rel) : rel));
-  if (!repository) return;
+  if (!repository) return bringBackTree(all, dirname(rel));
   if (!(await isAlive(repository))) {
     if (await isThere(repository.present)) await discard(repository.present);
     const inside = (other: string) => other === rel || other.startsWith(rel + sep);
@@ -170,6 +176,38 @@ export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Diff
   for (const file of come) await discard(join(repository.present, file));
   if (hasDropped) await forgetDropped(repository);
   if (failure) throw failure;
+}
+
+/** Restores what was checked out, staged or being merged in a second working tree; `rel` is git's folder for it. */
+async function bringBackTree(all: Repository[], rel: string) {
+  const repository = all.find((each) => each.rel === dirname(dirname(rel)));
+  if (!repository) return;
+  const tree = inTree(repository, `worktrees/${basename(rel)}`);
+  for (const step of (await stepsBack(tree.saved, tree.present)).checkout) await gitIn(tree.present, step);
+  const { gone, come } = await underWay(tree);
+  for (const file of gone) await copyBack(tree, file);
+  for (const file of come) await discard(join(tree.present, file));
+}
+
+/** The second working trees, by git's folders for them, in which something else is checked out, staged or merged now. */
+async function treesBehind(repository: Repository): Promise<string[]> {
+  const names = repository.files.flatMap((file) => /^worktrees\/[^/]+(?=\/HEAD$)/.exec(file)?.[0] ?? []);
+  const behind: string[] = [];
+  for (const name of canAsk(repository) ? names : []) {
+    const tree = inTree(repository, name);
+    if (!(await isThere(join(tree.present, CHECKOUT)))) continue;
+    const { checkout } = await stepsBack(tree.saved, tree.present);
+    const { gone, come } = await underWay(tree);
+    if (checkout.length + gone.length + come.length) behind.push(name);
+  }
+  return behind;
+}
+
+/** A second working tree as if it were a repository: git finds the commits of the first by itself. */
+function inTree({ rel, files, present, saved, savedAt }: Repository, name: string): Repository {
+  const own = files.filter((file) => file.startsWith(`${name}/`)).map((file) => file.slice(name.length + 1));
+  const [place, copy] = [join(present, name), join(saved, name)];
+  return { rel: join(rel, name), files: own, present: place, saved: copy, savedAt };
 }
 
 function repositoriesIn({ point, folder }: Saved): Repository[] {
