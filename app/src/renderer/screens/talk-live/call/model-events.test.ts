@@ -61,6 +61,28 @@ test('a tool’s answer waits until the model has finished, and is cut', async (
   ]);
 });
 
+test('two answers that come at once are told one after the other, also if the model refuses to speak', async () => {
+  const { handleEvent, answerTool, waits, send } = openCall();
+  const told = () => send.mock.calls.flatMap(([{ item }]) => item?.output ?? []);
+  async function wait() {
+    waits.shift()!();
+    await new Promise(setImmediate);
+  }
+  for (const answer of ['first', 'second', 'third']) void answerTool('c', answer);
+  expect(told()).toEqual(['first']);
+  handleEvent({ type: 'response.created' });
+  await wait();
+  await wait();
+  expect(told()).toEqual(['first']);
+  handleEvent({ type: 'response.done' });
+  await wait();
+  await wait();
+  expect(told()).toEqual(['first', 'second']);
+  handleEvent({ type: 'error', error: { code: 'busy' } });
+  await wait();
+  expect(told()).toEqual(['first', 'second', 'third']);
+});
+
 test('only a plain yes approves, and any call with an instruction builds', () => {
   const cases: [name: string, input: string | undefined, call: unknown][] = [
     ['approve_action', '{"approve":true}', { tool: 'approve', choice: 'yes' }],

@@ -28,6 +28,8 @@ export function modelEvents(
   /** Function names by call id, because the event with the arguments may lack the name. */
   const names = new Map<string, string>();
   let isResponding = false;
+  /** The model was asked to speak and hasn't begun. A second request now would be refused, and its result never told. */
+  let isAsked = false;
   /** Whether the model has said the latest result of a tool, and what to call when the owner replies to that. */
   let told: { isSaid: boolean; onReply?: () => void } | undefined;
 
@@ -45,7 +47,7 @@ export function modelEvents(
     else if (type.endsWith('input_audio_transcription.completed'))
       transcript.ownerSaid(asText(event.transcript));
     else if (type === 'response.created') {
-      isResponding = true;
+      [isResponding, isAsked] = [true, false];
       events.status('speaking');
     } else if (type === 'response.output_item.added') {
       const item = asRecord(event.item);
@@ -62,6 +64,7 @@ export function modelEvents(
       transcript.modelSaid();
       events.status('listening');
     } else if (type === 'error') {
+      isAsked = false;
       const { message, code } = asRecord(event.error);
       events.failed(asText(message) || asText(code) || t('err_realtime'));
     }
@@ -69,7 +72,7 @@ export function modelEvents(
 
   /** Waits until the model has finished, because the model can't be asked to speak while it is speaking. */
   async function answerTool(callId: string, output: string, onReply?: () => void) {
-    for (let step = 0; isOpen() && isResponding && step < MOST_STEPS; step++)
+    for (let step = 0; isOpen() && (isResponding || isAsked) && step < MOST_STEPS; step++)
       await new Promise<void>((resolve) => ctx.later(STEP_MS, resolve));
     const item = {
       type: 'function_call_output',
@@ -78,6 +81,7 @@ export function modelEvents(
     };
     send({ type: 'conversation.item.create', item });
     told = { isSaid: false, onReply };
+    isAsked = true;
     send({ type: 'response.create' });
   }
 
