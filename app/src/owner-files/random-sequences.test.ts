@@ -249,6 +249,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
   async function canBeFound(text: string, id: string) {
     const { files } = await changes(whose);
     for (const { id } of files) {
+      if (isThere(text)) return true;
       const lines = (await difference(whose, id))?.hunks.flatMap((hunk) => hunk.lines) ?? [];
       if (contains(lines.map((line) => (line.t === '+' ? '' : line.text)).join('\n'), text)) return true;
       const isUndone = files.length < MOST_LOOKED_AT && (await undo(whose, id, { force: true })).ok;
