@@ -31,7 +31,7 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
     lists.append(made);
   }
   for (const act of ACTS) {
-    const own = agents.filter(({ does }) => does === act);
+    const own = agents.filter((file) => actOn(file) === act);
     if (own.length) lists.append(section(act, own, ({ rel }) => name(rel)));
   }
   if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
@@ -52,6 +52,9 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
     return { rel, seen, ...(!chosen.has(file) && { keep: true }) };
   });
 }
+
+/** What the restore does, as the owner sees it: a repository that lacks some of its branches wasn't deleted. */
+const actOn = ({ does, seen }: PlannedFile) => (does === 'recreate' && seen ? 'replace' : does);
 
 function section(
   about: PlannedFile['does'] | 'yours_yes' | 'yours_maybe',
@@ -79,7 +82,7 @@ function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
   tick.onchange = () => void (tick.checked ? chosen.add(file) : chosen.delete(file));
   const line = el('label');
   line.append(tick, name(file.rel));
-  const act = OWNERS_ACT[file.does];
+  const act = OWNERS_ACT[actOn(file)];
   if (act) line.append(el('span', 'muted', () => t(act)));
   return line;
 }
