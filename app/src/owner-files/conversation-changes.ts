@@ -34,7 +34,7 @@ import { movedFromUnsaved } from './owners-changes.ts';
 import { lostRefs } from './lost-refs.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
-import { noted, pointHolding, savedAt } from './point-store.ts';
+import { allPoints, noted, pointHolding, savedAt, savedCopy } from './point-store.ts';
 import { compareBytes, isSameDatabase, restorable } from './restore-plan.ts';
 import * as points from './restore-points.ts';
 import {
@@ -277,9 +277,14 @@ interface PartOfPoint {
 
 /** Finds the set of inseparable files, such as a database's, to which a file belongs, and a restore point with it. */
 async function savedFileSet(file: ChangedFile, whose: Whose): Promise<PartOfPoint | undefined> {
-  const { place } = file;
-  // a new file of the set is in no restore point, but others of the set are
-  const ids = [file, ...(await changedFiles(whose))].flatMap(({ before }) => savedAt(before)?.id ?? []);
+  const { place, was } = file;
+  const ids: string[] = [];
+  // `before` is in no restore point if a program has gone on writing to the deleted file
+  if (was && isState(was) && !savedAt(file.before))
+    for (const { id, folder } of await allPoints())
+      if (isSameState(await stateNow(savedCopy(id, pathBelow(folder, place))), was)) ids.push(id);
+  // a new file of the set is in no restore point either, but others of the set are
+  ids.push(...[file, ...(await changedFiles(whose))].flatMap(({ before }) => savedAt(before)?.id ?? []));
   for (const id of new Set(ids)) {
     const target = await restorable(id);
     const rel = 'reason' in target ? '' : pathBelow(target.folder, place);

@@ -270,9 +270,9 @@ while True: time.sleep(.05)`;
   },
 );
 
-test.runIf(process.platform === 'linux')(
-  'orders that a shop takes after an agent has deleted its database and journal come back together',
-  async () => {
+test.runIf(process.platform === 'linux').each(['restore', 'undo'])(
+  'orders that a shop takes after an agent has deleted its database and journal come back together (%s)',
+  async (way) => {
     const { folder, at } = await makePlace({ 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' });
     const shop = `exec 3>> shop.duckdb 4>> shop.duckdb.wal; trap 'printf rolls >&3; printf rolls >&4; exit' USR1
       while true; do sleep .05; done`;
@@ -291,7 +291,9 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
 
     const [point] = (await points.list()).reverse();
-    expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+    const result =
+      way === 'undo' ? undo(talk, at('shop.duckdb'), { force: true }) : points.restore(point!.id);
+    expect(await result).toMatchObject({ ok: true });
     expect(readFolder(folder)).toEqual({ 'shop.duckdb': 'rows rolls', 'shop.duckdb.wal': 'bread rolls' });
   },
 );
