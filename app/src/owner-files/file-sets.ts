@@ -7,9 +7,12 @@ import { basename, dirname, join, sep } from 'node:path';
 import { programsIn, writersBelow } from '../foundation/programs-there.ts';
 import { besideJournal, isDatabase } from './databases.ts';
 
-/** Names of files that lie at the top of the own folder of a database or of Borg's or Duplicity's backups. */
+/**
+ * Names of files that lie at the top of the own folder of a database, of the commits on a Subversion server, or of Borg's
+ * or Duplicity's backups.
+ */
 const MARK =
-  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|KEYREGISTRY|__db\.001|log\.0\d{9}|iam(glass|chert|honey)|integrity\.\d+|duplicity-full\..+|.+\.aof\.manifest)$/;
+  /^(PG_VERSION|ibdata1|fs-type|aria_log_control|WiredTiger|KEYREGISTRY|__db\.001|log\.0\d{9}|iam(glass|chert|honey)|integrity\.\d+|duplicity-full\..+|.+\.aof\.manifest)$/;
 /** Names that other files have too. They only count if such a path lies beside them. */
 const COMMON_MARKS = [
   { mark: /^CURRENT$/, beside: /^MANIFEST-\d+$/ },

@@ -347,24 +347,28 @@ test('a file that somebody writes all the time is named, and one that only grows
 
 const ofRestic = `data/keys/${'0a'.repeat(32)}`;
 
-test.each(['data/PG_VERSION', 'data/.bzr/format', 'data/orders.aof.manifest', 'data/integrity.13', ofRestic])(
-  'all that belongs to "%s" comes back or nothing',
-  async (mark) => {
-    const own = dirname(mark);
-    const saved = { [mark]: '15', [`${own}/base/1`]: 'rows', [`${own}/wal`]: 'log', page: 'old' };
-    const { folder, take } = await setUp(saved);
-    const { id } = await take();
-    const now = { ...saved, [`${own}/base/1`]: 'ROWS', [`${own}/wal`]: 'LOG', page: 'new' };
-    fillFolder(folder, now);
-    const plan = await points.preview(id);
-    const files = plan.ok ? plan.files : [];
-    const one = files.map((file) => ({ ...file, ...(file.rel === `${own}/wal` && { keep: true as const }) }));
-    expect(await points.restore(id, one)).toMatchObject({ ok: false, failed_count: 1 });
-    expect(readFolder(folder)).toEqual({ ...now, page: 'old' });
-    expect(await points.restore(id, files)).toMatchObject({ ok: true });
-    expect(readFolder(folder)).toEqual(saved);
-  },
-);
+test.each([
+  'data/PG_VERSION',
+  'data/fs-type',
+  'data/.bzr/format',
+  'data/orders.aof.manifest',
+  'data/integrity.13',
+  ofRestic,
+])('all that belongs to "%s" comes back or nothing', async (mark) => {
+  const own = dirname(mark);
+  const saved = { [mark]: '15', [`${own}/base/1`]: 'rows', [`${own}/wal`]: 'log', page: 'old' };
+  const { folder, take } = await setUp(saved);
+  const { id } = await take();
+  const now = { ...saved, [`${own}/base/1`]: 'ROWS', [`${own}/wal`]: 'LOG', page: 'new' };
+  fillFolder(folder, now);
+  const plan = await points.preview(id);
+  const files = plan.ok ? plan.files : [];
+  const one = files.map((file) => ({ ...file, ...(file.rel === `${own}/wal` && { keep: true as const }) }));
+  expect(await points.restore(id, one)).toMatchObject({ ok: false, failed_count: 1 });
+  expect(readFolder(folder)).toEqual({ ...now, page: 'old' });
+  expect(await points.restore(id, files)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual(saved);
+});
 
 test('a database of several files is held whole or not at all, and then nothing of it is touched', async () => {
   const saved = {
