@@ -171,7 +171,7 @@ test('a film comes back too; a link and a repository are named at closing, and d
   const { folder, at, shell } = await makePlace();
   fillFolder(folder, { linked: 'file', 'old film': '' });
   truncateSync(at('old film'), LARGE);
-  fillGitFolder(folder, { committed: {} });
+  fillGitFolder(folder, { committed: {}, uncommitted: { 'notes/.hg/wcache/checklink': { link: 'target' } } });
   const { path } = await openCopy(talk);
   expect(await copyState(talk)).toMatchObject(nothing);
 

@@ -218,7 +218,7 @@ async function copyLinksAndEmptyFolders(found: FolderSurvey, folder: string, pat
     if (!protectionOf(join(folder, rel))) await mkdir(join(path, rel), { recursive: true });
   }
   for (const { rel, target } of links) {
-    if (isAbsolute(target) || !staysInside(folder, rel, target)) continue;
+    if (repositoryOf(rel) || isAbsolute(target) || !staysInside(folder, rel, target)) continue;
     await mkdir(dirname(join(path, rel)), { recursive: true });
     await rm(join(path, rel), { force: true });
     await symlink(target, join(path, rel));
