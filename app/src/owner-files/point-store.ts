@@ -93,6 +93,8 @@ export interface Saved {
 export interface Difference extends Pick<PlannedFile, 'rel' | 'does'> {
   /** True for a repository that git can't read. */
   isDamaged?: true;
+  /** Another git repository has been begun at the path of this one, and is removed by a restore. */
+  isBegunAnew?: true;
 }
 
 export interface PointRequest {

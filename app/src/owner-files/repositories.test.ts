@@ -268,6 +268,22 @@ test('a repository that an agent made goes, and the owner is asked about others'
   expect([existsSync(at('own')), existsSync(at('site'))]).toEqual([false, false]);
 });
 
+test('a repository that an agent began anew is asked about once the owner has committed there', async () => {
+  const { folder, run, takePoint } = await setUp();
+  const id = await takePoint();
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const end = await watchStep(folder, who, { id, at_ms: Date.now() });
+  run(`rm -rf .git; git init -q; git add a; git ${COMMIT} New`);
+  await end();
+  const planned = async () => {
+    const plan = await points.preview(id);
+    return plan.ok && plan.files.find(({ rel }) => rel === '.git')?.yours;
+  };
+  expect(await planned()).toBeUndefined();
+  run(`git ${COMMIT} "By the owner"`);
+  expect(await planned()).toBe('yes');
+});
+
 test.each([
   'rm -r .hg/store',
   ': > .hg/store/log',

@@ -79,7 +79,8 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
     if (await isUntouched(repository, saved.point)) return { rel, differences: [] };
     if (!(await isAlive(repository))) {
       gone.push(rel);
-      return { rel, differences: [whole] };
+      const isBegunAnew = isGit(repository) && (await isThere(join(repository.present, CHECKOUT)));
+      return { rel, differences: [{ ...whole, ...(isBegunAnew && { isBegunAnew }) }] };
     }
     const settings = await settingsThatDiffer(repository);
     const behind = await whatIsBehind(repository);

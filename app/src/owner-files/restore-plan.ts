@@ -147,6 +147,7 @@ export async function planRestore(
   const incomplete = new Set<string | undefined>();
   const ownModes = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
+  const begunAnew = new Set(besides.flatMap(({ rel, isBegunAnew }) => (isBegunAnew ? rel : [])));
   const isOnlyOne = await movedFromUnsaved(point.at_ms, folder);
   let files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
@@ -160,9 +161,11 @@ export async function planRestore(
       displaced: copyOfOther,
       isUnsure,
       owners: copyOfOwners = '',
-    } = isOfCommits(point, rel)
-      ? {}
-      : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
+    } = begunAnew.has(rel)
+      ? await owners.of(join(place, 'HEAD'), saved, true)
+      : isOfCommits(point, rel)
+        ? {}
+        : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
     const isAlone = belongsTo(rel) === undefined;
     const comesBeside =
       isUnsure && isAlone && isSaved.has(rel) && deleted && !(await isDatabase(deleted)) ? deleted : '';
