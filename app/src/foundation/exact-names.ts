@@ -10,6 +10,7 @@ import {
   existsSync as existsAt,
   linkSync as linkAt,
   lstatSync as lstatAt,
+  readFileSync as readFileAt,
   statSync as statAt,
   utimesSync as setTimesAt,
 } from 'node:fs';
@@ -101,6 +102,7 @@ export const access = (path: string, rights: number) => files.access(onDisk(path
 export const statfs = (path: string) => files.statfs(onDisk(path));
 export const open = (path: string, flags: string, mode?: Mode) => files.open(onDisk(path), flags, mode);
 export const readFile = (path: string): Promise<Buffer> => files.readFile(onDisk(path));
+export const readSmallFile = (path: string): Promise<Buffer> => inItsTurn(() => readFileAt(onDisk(path)));
 export const writeFile = (
   path: string,
   data: string | Uint8Array,

@@ -1,7 +1,7 @@
 // SHA-256 in lower-case hexadecimal. The activity log, restore points and the code that carries out agents' actions
 // compare files by it.
 import { createHash } from 'node:crypto';
-import { readFile, readingStream, stat } from './exact-names.ts';
+import { readingStream, readSmallFile, stat } from './exact-names.ts';
 
 /** A file up to this size is read whole, which takes a third of the time of reading it in pieces. */
 const SMALL = 64 * 1024;
@@ -16,7 +16,7 @@ export async function sha256File(path: string, length = Infinity): Promise<strin
   try {
     const found = await stat(path);
     if (!found.isFile()) return ''; // a pipe or a device would never end
-    if (found.size <= SMALL) return sha256((await readFile(path)).subarray(0, length));
+    if (found.size <= SMALL) return sha256((await readSmallFile(path)).subarray(0, length));
     const hash = createHash('sha256');
     let left = length;
     for await (const piece of readingStream(path, { highWaterMark: 256 * 1024 })) {

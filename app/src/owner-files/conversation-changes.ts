@@ -40,6 +40,7 @@ import * as points from './restore-points.ts';
 import {
   changesSince,
   isSameState,
+  isStill,
   noteChanges,
   stateNow,
   type FileState,
@@ -325,7 +326,7 @@ async function undoFromPoint(
 async function isAsLeft({ place, left, isBeneath }: ChangedFile): Promise<boolean> {
   if (isBeneath) return true;
   if (typeof left === 'string') return (await sha256File(place)) === left;
-  return isSameState(await stateNow(place), left);
+  return isStill(place, left);
 }
 
 async function changedFile(whose: Whose, id: string) {

@@ -6,10 +6,11 @@ import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
-import { holdsNothing } from './databases.ts';
+import { holdsNothing, isDatabase } from './databases.ts';
 import {
   changesSince,
   isSameState,
+  SMALL,
   stateNow,
   type FileChange,
   type FileState,
@@ -454,13 +455,27 @@ async function versionAmong(versions: Version[], wanted: Version): Promise<Versi
   return undefined;
 }
 
-/** Compares two versions by size and time if both have these, otherwise by content. */
+/** Compares two versions by size and time if both have these, otherwise by content alone. */
 async function isSameVersion(a: Version, b: Version): Promise<boolean> {
   const [one, other] = [await stateOf(a), await stateOf(b)];
-  if (one !== undefined && other !== undefined) return isSameState(one, other);
+  if (one !== undefined && other !== undefined)
+    return isSameState(one, other) && !(await differInContent(a, b));
   if (one === null || other === null) return false;
   const [first, second] = [await digestOf(a), await digestOf(b)];
   return Boolean(first) && first === second;
+}
+
+/** Compares two versions of the same size and time. Reads only small files: see `FileState`. */
+async function differInContent(a: Version, b: Version): Promise<boolean> {
+  if (!a.state || a.state.size > SMALL || (a.copy && a.copy === b.copy)) return false;
+  const [one, other] = [await contentOf(a), await contentOf(b)];
+  return Boolean(one && other) && one !== other && !(await isDatabase(a.copy || b.copy || ''));
+}
+
+/** The digest of a version; empty if no copy is kept, or if a program has written into the copy since. */
+async function contentOf({ state = null, digest, copy }: Version): Promise<string> {
+  if (state?.digest || digest || !copy) return state?.digest || digest || '';
+  return isSameState(await stateNow(copy), state) ? sha256File(copy) : '';
 }
 
 /** The size and time of a version, if needed from its copy: a backup keeps the time of its file. */

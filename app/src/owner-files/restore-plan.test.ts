@@ -523,6 +523,29 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test('a newer price list that the owner unpacked is asked about, also if it has the old one’s size and date', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({ prices: 'rye 3' });
+  const unpack = (text: string) => {
+    fillFolder(folder, { prices: text });
+    utimesSync(at('prices'), 1000, 1000);
+  };
+  unpack('rye 3');
+  await agentRuns(() => fillFolder(folder, { prices: 'rye 3, spelt 6' }));
+  unpack('rye 4');
+  const id = await newest();
+  const yours = { rel: 'prices', does: 'replace', yours: 'yes' };
+  expect(await planOf(id)).toMatchObject([yours]);
+  await agentRuns(() => unpack('rye 3'));
+  expect(await restore(await newest())).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ prices: 'rye 4' });
+  expect((await planOf(await newest()))[0]).not.toHaveProperty('yours');
+  expect(await planOf(id)).toMatchObject([yours]);
+  await agentRuns(() => unpack('rye 5'));
+  unpack('rye 6');
+  expect(await planOf(await newest())).toMatchObject([yours]);
+  expect(await undo(talk, at('prices'))).toMatchObject({ ok: false, reason: 'changed_since' });
+});
+
 test('the owner is asked before a link replaces the file that an agent’s `sed` has put in its place', async () => {
   const { at, folder, agentRuns, planOf, newest } = await setUp({ 'prices 2026': 'rye 3' });
   symlinkSync('prices 2026', at('prices'));

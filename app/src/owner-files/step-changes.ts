@@ -1,15 +1,25 @@
 /** Records which files agents' commands and programs changed. The activity log only knows the app's own writes. */
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
+import { sha256File } from '../foundation/file-digest.ts';
 import { openLineLog } from '../foundation/line-log.ts';
+import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { parsed } from '../shared/json-text.ts';
 import { besideJournal, isDatabase, isJournal, JOURNALS } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 
 const LARGEST_RECORD = 4 * 1024 * 1024;
+/** Up to this size, files are also compared by their content if they got an old date. */
+export const SMALL = 64 * 1024;
+/** A file that was changed later than its date says, by more than this, got the date from a program such as `unzip`. */
+const DATED_MS = 2000;
+const MOST_AT_ONCE = 3;
 
-/** A file's size and time, which tell one version from another; null if there is no file. */
-export type FileState = { size: number; mtimeMs: number } | null;
+/**
+ * A file's size and time, which tell one version from another; null if there is no file. The digest is noted for small
+ * files that got an old date: price lists that were unpacked one after the other may have the same size and date.
+ */
+export type FileState = { size: number; mtimeMs: number; digest?: string } | null;
 
 export interface FileChange {
   /** The path within the folder, with the system's separator. */
@@ -94,8 +104,12 @@ export async function noteChanges({
 }: Omit<StepChanges, 'at'>) {
   const head = { folder, owner_id, conversation_id, beside, unseen, lost_refs, saved_beside };
   // the lists come last, see `headOf`
+  const files = await mapFewAtOnce(MOST_AT_ONCE, lists.files, async (change) => ({
+    ...change,
+    now: await withDigest(change.now, join(folder, change.rel)),
+  }));
   await record
-    .append({ at: Date.now(), ...head, ...lists })
+    .append({ at: Date.now(), ...head, ...lists, files })
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
 }
 
@@ -145,6 +159,20 @@ export async function stateNow(path: string): Promise<FileState> {
   const journals = await Promise.all(JOURNALS.map((ending) => lstat(path + ending).catch(() => undefined)));
   const present = journals.filter((journal) => journal !== undefined);
   return present.length && (await isDatabase(path)) ? stateOfAll([found, ...present]) : stateOfAll([found]);
+}
+
+async function withDigest(state: FileState, path: string): Promise<FileState> {
+  if (!state || state.size > SMALL) return state;
+  const found = await lstat(path).catch(() => undefined);
+  const isDated = found && found.ctimeMs - state.mtimeMs > DATED_MS;
+  if (!isDated || !isSameState(state, found) || (await isDatabase(path))) return state;
+  return { ...state, digest: await sha256File(path) };
+}
+
+/** Whether the file still has the given state. */
+export async function isStill(path: string, state: FileState): Promise<boolean> {
+  if (!isSameState(await stateNow(path), state)) return false;
+  return !state?.digest || (await sha256File(path)) === state.digest;
 }
 
 export async function statesOf(folder: string, files: SurveyedFile[]): Promise<Map<string, FileState>> {
