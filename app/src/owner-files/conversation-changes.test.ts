@@ -134,6 +134,17 @@ test('undoing one conversation’s change keeps another’s on its list, and wha
   expect(readFolder(folder)).toEqual({ list: 'rye, by Maya, by the owner' });
 });
 
+test('undoing a file that took the place of a link puts the link back', async () => {
+  const saved = { page: 'old', start: { link: 'page' } };
+  const { folder, at } = await makePlace(saved);
+  await agentRuns(folder, () => {
+    rmSync(at('start'));
+    fillFolder(folder, { start: 'new' }); // as `sed -i` does
+  });
+  expect(await undo(talk, at('start'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual(saved);
+});
+
 test('a file that only got other line ends is listed, and goes back', async () => {
   const { folder, at } = await makePlace({ 'import.csv': 'rye;3\r\n' });
   await agentRuns(folder, () => fillFolder(folder, { 'import.csv': 'rye;3\n' }));

@@ -4,9 +4,9 @@
  */
 import { basename, dirname, extname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
-import { chmod, existsSync, lstat, onDisk } from '../foundation/exact-names.ts';
+import { chmod, existsSync, lstat, onDisk, symlink } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
-import { unlessMissing } from '../foundation/file-errors.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
 import { ownersWriters, refuseIfOpen, refuseWhileOpen } from '../foundation/programs-there.ts';
@@ -150,6 +150,7 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
       if (failure instanceof ChangedSince) return refusal('changed_since');
       throw failure;
     });
+    if (answer.ok) await takeBackLink(file, whose);
     if (answer.ok) await takeBackMode(file, whose);
     return answer;
   });
@@ -173,6 +174,23 @@ async function undoLost(path: string, lost: LostRefs[]): Promise<WorkUndone> {
     if (!answer.ok) break;
   }
   return answer;
+}
+
+/** Puts back the link that stood in the place of a new file: `sed -i`, for example, replaces a link by a file. */
+async function takeBackLink({ place, created }: ChangedFile, { owner, conversation }: Whose) {
+  if (!created || (await isThere(place))) return;
+  const steps = await changesSince(0, (step) => step.conversation_id === conversation);
+  const [target] = steps.flatMap(({ folder, marks = [] }) =>
+    marks.flatMap(([rel, , was]) => (join(folder, rel) === place ? (was ?? '') : [])),
+  );
+  if (!target || modeIn(target) !== undefined) return; // a folder or a file
+  await symlink(target, place);
+  await noteChanges({
+    folder: dirname(place),
+    owner_id: owner,
+    files: [],
+    marks: [[basename(place), target]],
+  });
 }
 
 /** Gives a file its former mode, unless the owner has closed the file to others or made it executable since. */
