@@ -8,7 +8,7 @@
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import { link, lstat, mkdir, rm } from '../foundation/exact-names.ts';
+import { link, lstat, mkdir, open, rm } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
@@ -17,6 +17,7 @@ import { changedAt, disksBelow, hasExactTimes, sharesBlocks } from '../foundatio
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
+import { isBinary as hasBinaryBytes } from '../foundation/text-file.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { countWritten, type Written } from '../foundation/written-by-ended.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
@@ -798,10 +799,18 @@ async function writtenByServers(
     const isOpen = open.has(place);
     if (!isOpen && !mayHaveServed) continue;
     const isInSet = isOpen && (writers.has(place) || belongsTo?.(pathBelow(folder, place)) !== undefined);
-    if (isInSet || (await isDatabase(place))) served.shared.add(place);
+    if (isInSet || (await isDatabase(place)) || (isOpen && (await isBinary(place)))) served.shared.add(place);
     else if (isOpen) served.own.add(place);
   }
   return served;
+}
+
+/** Whether a file begins like a database or another binary file, not like the text of a log. */
+async function isBinary(path: string): Promise<boolean> {
+  const file = await open(path, 'r').catch(() => undefined);
+  const { buffer, bytesRead } = (await file?.read(Buffer.alloc(PAGE))) ?? {};
+  await file?.close();
+  return buffer !== undefined && hasBinaryBytes(buffer.subarray(0, bytesRead));
 }
 
 /** Whether any of the new files existed before `time`, and so was only moved or renamed. */

@@ -73,9 +73,9 @@ test.runIf(process.platform === 'linux')(
       ownerFiles: { restorePoint: beforeStep },
     });
     await openRestorePoints(profile);
-    const folder = makeFolder({ page: 'old', prices: 'old', gone: 'old', mine: 'old' });
-    const server =
-      'exec 5>log; echo built > cache; until [ -e order ]; do sleep .05; done; echo sold >&5; sleep 60';
+    const folder = makeFolder({ page: 'old', prices: 'old', gone: 'old', mine: 'old', stock: 'rye\0' });
+    const server = `exec 5>log 6>>stock; echo built > cache; until [ -e order ]; do sleep .05; done
+      echo sold >&5; echo sold >&6; sleep 60`;
     const { job_id } = await inBackground(server, folder);
     await pause(MOMENT_MS);
     await catchUp(); // on a busy computer, comparing the folder after the first two seconds takes a while
@@ -91,6 +91,7 @@ test.runIf(process.platform === 'linux')(
       'order maybe',
       'page agent',
       'prices maybe',
+      'stock maybe',
     ]);
   },
 );
