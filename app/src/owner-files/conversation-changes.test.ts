@@ -145,6 +145,18 @@ test('undoing a file that took the place of a link puts the link back', async ()
   expect(readFolder(folder)).toEqual(saved);
 });
 
+test('a file comes back in the place of a folder that an agent has made, once that is empty', async () => {
+  const { folder, at } = await makePlace({ notes: 'old' });
+  await agentRuns(folder, () => {
+    rmSync(at('notes'));
+    fillFolder(folder, { 'notes/new': 'new' });
+  });
+  expect(await undo(talk, at('notes'))).toMatchObject({ ok: false, reason: 'changed_since' });
+  expect(await undo(talk, at('notes/new'))).toMatchObject({ ok: true });
+  expect(await undo(talk, at('notes'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ notes: 'old' });
+});
+
 test('a file that only got other line ends is listed, and goes back', async () => {
   const { folder, at } = await makePlace({ 'import.csv': 'rye;3\r\n' });
   await agentRuns(folder, () => fillFolder(folder, { 'import.csv': 'rye;3\n' }));

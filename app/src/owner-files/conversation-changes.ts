@@ -4,7 +4,7 @@
  */
 import { basename, dirname, extname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
-import { chmod, existsSync, lstat, onDisk, symlink } from '../foundation/exact-names.ts';
+import { chmod, existsSync, lstat, onDisk, rmdir, symlink } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
@@ -249,6 +249,9 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
     await foldJournals(before);
+    // an agent may have made a folder with the file's name; `rmdir` only removes an empty one
+    const isInTheWay = (await unlessMissing(lstat(place)))?.isDirectory();
+    if (isInTheWay && !(await isDone(rmdir(place)))) return refusal('changed_since');
     const row = { owner_id: owner, answer: 'undo' };
     await writeAsOwner({ source: before, target: place, replaces, keepsTime: true, row });
     const attributes = (rel && noted(point?.attributes, rel)) || {};
@@ -261,6 +264,12 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });
   return { ok: true, saved_path: place, ...(discarded && { discarded }) };
 }
+
+const isDone = (work: Promise<void>) =>
+  work.then(
+    () => true,
+    () => false,
+  );
 
 /** Saves the earlier version under a free name, such as "prices (2).csv", since another file has its own by now. */
 async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose): Promise<WorkUndone> {
