@@ -3,7 +3,7 @@
  * previous version is kept.
  */
 import { randomBytes } from 'node:crypto';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { isThere } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
 import { openLineLog } from '../foundation/line-log.ts';
@@ -17,6 +17,7 @@ import type {
   UndoAnswer,
 } from '../shared/records/activity.ts';
 import { openBackups, sweepBackups } from './backups.ts';
+import { noteChanges, stateNow } from './step-changes.ts';
 import { refusal, takeBack } from './undoable-write.ts';
 
 const LARGEST_LOG = 5 * 1024 * 1024;
@@ -84,8 +85,17 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
     if (!mayHaveWritten(row) || !saved_path) return refusal('nothing_to_undo');
 
     try {
+      const place = row.resolved_path || saved_path;
+      const was = await stateNow(place);
       const answer = await takeBack({ ...row, saved_path }, force);
       if (!answer.ok) return answer;
+      // the owner takes back an undo, so “Changes” has to list the agent's change again
+      if (row.answer === 'undo')
+        await noteChanges({
+          folder: dirname(place),
+          owner_id: row.owner_id ?? '',
+          files: [{ rel: basename(place), was, now: await stateNow(place) }],
+        });
       const restored = answer.restored === 'previous' ? 'previous version' : 'file removed';
       await append({ type: 'undo', target_id: id, ok: true, saved_path, restored });
       return answer;

@@ -390,11 +390,32 @@ test('two letters of the owner that were lost under one name come back side by s
   const { id = '' } = (await changes(talk)).files[1] ?? {};
   expect((await difference(talk, id))?.hunks[0]?.lines).toMatchObject([{ t: '-', text: 'to the bank' }]);
 
-  expect(await undo(talk, id)).toEqual({ ok: true, saved_path: at('letter (2).txt') });
+  const beside = { ok: true, saved_path: at('letter (2).txt') };
+  expect(await undo(talk, id)).toEqual(beside);
   expect(await listed()).toEqual(['changed letter.txt']);
+  expect(await log.undo((await log.list())[0]?.id ?? '')).toMatchObject({ ok: true, restored: 'removed' });
+  expect(await listed()).toEqual(['changed letter.txt', 'deleted letter.txt']);
+  expect(await undo(talk, id)).toEqual(beside);
   expect(await undo(talk, at('letter.txt'))).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ 'letter.txt': 'to the baker', 'letter (2).txt': 'to the bank' });
   expect(await listed()).toEqual([]);
+});
+
+test('what an agent did is listed again when the owner takes back the undo of it', async () => {
+  const { folder, at } = await makePlace({ letter: 'old', list: 'old' });
+  await agentRuns(folder, () => {
+    fillFolder(folder, { list: 'by Maya' });
+    rmSync(at('letter'));
+  });
+  const before = await listed();
+  for (const name of ['letter', 'list']) {
+    expect(await undo(talk, at(name))).toMatchObject({ ok: true });
+    expect(await log.undo((await log.list())[0]?.id ?? '')).toMatchObject({ ok: true });
+  }
+  expect(readFolder(folder)).toEqual({ list: 'by Maya' });
+  expect(await listed()).toEqual(before);
+  expect(await undo(talk, at('letter'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ letter: 'old', list: 'by Maya' });
 });
 
 test('a letter that an agent wrote anew and then filed comes back as the owner had it', async () => {

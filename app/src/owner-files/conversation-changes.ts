@@ -45,6 +45,7 @@ import {
   stateNow,
   type FileState,
   type LostRefs,
+  type StepChanges,
 } from './step-changes.ts';
 import { catchUp } from './step-watch.ts';
 import { refusal } from './undoable-write.ts';
@@ -284,7 +285,7 @@ async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose):
   await noteChanges({
     folder: dirname(place),
     owner_id: owner,
-    saved_beside: [basename(place), at],
+    saved_beside: [basename(place), at, basename(target)],
     files: [],
   });
   return { ok: true, saved_path: target };
@@ -426,11 +427,23 @@ function allBeneath({ beneath }: ChangedFile): ChangedFile[] {
   return [...own, ...allBeneath(beneath)];
 }
 
-/** Returns a test: whether the owner has saved a file under another name because its own was taken. */
+/**
+ * Returns a test: whether the owner has saved a file under another name because its own was taken, and hasn't undone
+ * that.
+ */
 async function savedBeside({ owner }: Whose): Promise<(file: ChangedFile) => boolean> {
-  const steps = await changesSince(0, (step) => step.owner_id === owner && step.saved_beside !== undefined);
-  const saved = steps.map(({ folder, saved_beside: [name, at] = ['', 0] }) => `${join(folder, name)} ${at}`);
-  return ({ place, at }) => saved.includes(`${place} ${at}`);
+  const isOwners = (step: Pick<StepChanges, 'owner_id' | 'conversation_id'>) =>
+    step.owner_id === owner && step.conversation_id === undefined;
+  const [first] = await changesSince(0, (step) => isOwners(step) && step.saved_beside !== undefined);
+  /** The files that were saved, by their new places. */
+  const saved = new Map<string, string>();
+  for (const { folder, saved_beside, files } of first ? await changesSince(first.at, isOwners) : []) {
+    const [name = '', at = 0, copy = `${name} ${at}`] = saved_beside ?? [];
+    if (saved_beside) saved.set(join(folder, copy), `${join(folder, name)} ${at}`);
+    for (const { rel, now } of files) if (!now) saved.delete(join(folder, rel));
+  }
+  const all = new Set(saved.values());
+  return ({ place, at }) => all.has(`${place} ${at}`);
 }
 
 /**

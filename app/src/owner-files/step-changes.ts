@@ -70,10 +70,10 @@ export interface StepChanges {
   unseen?: true;
   lost_refs?: LostRefs;
   /**
-   * The owner has saved this file's earlier version under a free name: the name that it had in the folder until an
-   * agent's change at this time, in milliseconds since 1970.
+   * The owner has saved this file's earlier version under the free name `copy`, which older records lack: `name` is what
+   * it was called in the folder until an agent's change at this time, in milliseconds since 1970.
    */
-  saved_beside?: [name: string, at: number];
+  saved_beside?: [name: string, at: number, copy?: string];
   files: FileChange[];
   /** New repositories, by their folders. */
   repositories?: string[];
