@@ -270,11 +270,19 @@ while True: time.sleep(.05)`;
   },
 );
 
-test.runIf(process.platform === 'linux').each(['restore', 'undo'])(
-  'orders that a shop takes after an agent has deleted its database and journal come back together (%s)',
-  async (way) => {
-    const { folder, at } = await makePlace({ 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' });
-    const shop = `exec 3>> shop.duckdb 4>> shop.duckdb.wal; trap 'printf rolls >&3; printf rolls >&4; exit' USR1
+test.runIf(process.platform === 'linux').each([
+  ['restore', { 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' }],
+  ['undo', { 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' }],
+  [
+    'restore',
+    { 'shop/MANIFEST-1': 'rows ', 'shop/1.log': 'bread ', 'shop/CURRENT': 'a file that stays closed' },
+  ],
+])(
+  'orders that a shop takes after an agent has deleted its database and journal come back together (%s, %j)',
+  async (way, saved: FolderMap) => {
+    const { folder, at } = await makePlace(saved);
+    const [rows = '', journal = ''] = Object.keys(saved);
+    const shop = `exec 3>> ${rows} 4>> ${journal}; trap 'printf rolls >&3; printf rolls >&4; exit' USR1
       while true; do sleep .05; done`;
     const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
     const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
@@ -285,16 +293,15 @@ test.runIf(process.platform === 'linux').each(['restore', 'undo'])(
     ends.push(
       await beforeStep(folder, { ...origin, conversation_id: 'another', run_id: 'another' }, request),
     );
-    for (const part of ['', '.wal']) rmSync(at(`shop.duckdb${part}`));
+    for (const name of Object.keys(saved)) rmSync(at(name));
     for (const end of ends) await end?.();
     process.kill(pid, 'SIGUSR1');
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
 
     const [point] = (await points.list()).reverse();
-    const result =
-      way === 'undo' ? undo(talk, at('shop.duckdb'), { force: true }) : points.restore(point!.id);
+    const result = way === 'undo' ? undo(talk, at(rows), { force: true }) : points.restore(point!.id);
     expect(await result).toMatchObject({ ok: true });
-    expect(readFolder(folder)).toEqual({ 'shop.duckdb': 'rows rolls', 'shop.duckdb.wal': 'bread rolls' });
+    expect(readFolder(folder)).toEqual({ ...saved, [rows]: 'rows rolls', [journal]: 'bread rolls' });
   },
 );
 

@@ -195,7 +195,7 @@ interface Change {
   isBack: boolean;
   /** The file was deleted or replaced while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
-  held?: object | undefined;
+  held?: { wasClosed?: true } | undefined;
   /** The version that the change replaced was written by the app itself; see `FileChange`. */
   wasWritten?: true | undefined;
 }
@@ -208,6 +208,8 @@ interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'o
    * that the owner made after an agent had deleted the old one, or a newer version that an agent had changed too.
    */
   displaced?: string;
+  /** The owner's program had the file open when an agent's began, and closed it before that one ended. */
+  wasClosed?: boolean;
 }
 
 export interface OwnersChanges {
@@ -324,7 +326,9 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       if (last?.state !== null || !(saved || last.deleted)) return undefined;
       return copy && (await holdsNothing(copy)) ? last : undefined;
     }
+    let wasClosed = false;
     for (const { was, now, beside, isBack, wasOpen, held, wasWritten } of inOrder(place)) {
+      wasClosed = held?.wasClosed === true;
       let before =
         (await versionAmong(known, was)) ??
         (wasWritten && known.findLast(({ digest }) => digest)) ??
@@ -368,7 +372,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
     const version = (await versionAmong(known, present)) ?? (await deletionBefore(present));
     if (!version && known.at(-1)?.state === null) displaced ||= gone;
-    return { ...(version ?? { yours: 'yes' }), moved, displaced };
+    return { ...(version ?? { yours: 'yes' }), moved, displaced, wasClosed };
   }
 
   async function ownMode(place: string, mode: number): Promise<number | undefined> {

@@ -145,6 +145,8 @@ export async function planRestore(
   /** Saved files that come back although an agent deleted a newer version, as that may be the agent's work. */
   const unsure = new Set<string>();
   const incomplete = new Set<string | undefined>();
+  /** Sets of which a program closed a file while an agent's ran. It may have gone on in new files that have no copies. */
+  const closed = new Set<string | undefined>();
   const ownModes = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
   const begunAnew = new Set(besides.flatMap(({ rel, isBegunAnew }) => (isBegunAnew ? rel : [])));
@@ -161,12 +163,14 @@ export async function planRestore(
       displaced: copyOfOther,
       isUnsure,
       owners: copyOfOwners = '',
+      wasClosed,
     } = begunAnew.has(rel)
       ? await owners.of(join(place, 'HEAD'), saved, true)
       : isOfCommits(point, rel)
         ? {}
         : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
     const isAlone = belongsTo(rel) === undefined;
+    if (wasClosed) closed.add(belongsTo(rel));
     const comesBeside =
       isUnsure && isAlone && isSaved.has(rel) && deleted && !(await isDatabase(deleted)) ? deleted : '';
     movedAway.push(...moved.filter((copy) => copy !== deleted || comesBeside));
@@ -209,8 +213,13 @@ export async function planRestore(
   for (const rel of displaced.keys())
     if (!unsure.has(rel) && !isWanted(rel, newer.has(rel))) displaced.delete(rel);
   await offerBeside(target, files, { newer, displaced, unsure });
-  // inseparable files all come back as the owner had them, or all as saved
-  for (const { rel, yours } of files) if (yours && !newer.has(rel)) incomplete.add(belongsTo(rel));
+  // Inseparable files all come back as the owner had them, or all as saved. For one that was only deleted while an agent's
+  // program ran, that is the same.
+  for (const { rel, does, yours } of files) {
+    const fileSet = belongsTo(rel);
+    const isAsSaved = yours === 'maybe' && does === 'recreate' && !closed.has(fileSet);
+    if (yours && !newer.has(rel) && !isAsSaved) incomplete.add(fileSet);
+  }
   files.push(...(await asNewRepositories(repositories, files, target)));
   files.sort((a, b) => inOrder.compare(a.rel, b.rel));
   const planned: PlannedFile[] = [];

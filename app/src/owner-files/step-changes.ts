@@ -44,6 +44,8 @@ export interface HeldFile {
   path: string;
   /** The last state of the file without anything that a program has written since. */
   state: FileState;
+  /** The program had closed the file already when its deletion was noticed. */
+  wasClosed?: true;
 }
 
 /** Branches, tags and stashes that disappeared from a repository. */

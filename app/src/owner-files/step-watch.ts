@@ -705,6 +705,7 @@ async function noteFor(
   const files = [];
   const places = changes.map(({ rel }) => join(it.folder, rel));
   const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
+  const stillOpen = await ownersWriters(unlinked.size ? places : [], { isDeleted: true });
   for (const change of changes) {
     const place = join(it.folder, change.rel);
     const path = unlinked.get(change.rel);
@@ -714,7 +715,13 @@ async function noteFor(
     files.push({
       ...change,
       ...(earlier && { earlier }),
-      ...(path && { held: { path, state: isOwners ? change.was : await stateNow(path) } }),
+      ...(path && {
+        held: {
+          path,
+          state: isOwners ? change.was : await stateNow(path),
+          ...(!stillOpen.has(place) && { wasClosed: true as const }),
+        },
+      }),
       ...(written && ({ wasWritten: true } as const)),
     });
   }
