@@ -53,12 +53,17 @@ const byAddress = (isIn: boolean) =>
 /** The applications whose lists show only a few bookings until the filter's link is opened again. */
 const filtered = new WeakSet<object>();
 
-function bookings(warehouse: object, title: string, links: [string, string][]) {
+/** Doubles the list when somebody scrolls. */
+const moreBelow = `<script>
+    addEventListener('scroll', () => document.body.insertAdjacentHTML('beforeend', document.body.innerHTML), { once: true });
+  </script>`;
+
+function bookings(warehouse: object, title: string, links: [string, string][], below = '') {
   const rows = Array.from(
     { length: filtered.has(warehouse) ? 1 : 60 },
     (_, at) => `<p>Booking ${at + 1} for the ${title.toLowerCase()}, with a lorry and two helpers</p>`,
   );
-  return officePage(title, links, new Markup(rows.join('')));
+  return officePage(title, links, new Markup(rows.join('') + below));
 }
 
 export const restlessPages: Pages = {
@@ -67,7 +72,9 @@ export const restlessPages: Pages = {
       ['/filtered/only-mine', 'Only mine'],
       ['/filtered/ramp', 'Ramp'],
     ]),
-  'GET /filtered/ramp': ({ warehouse }) => bookings(warehouse, 'Ramp', []),
+  'GET /filtered/ramp': ({ warehouse }) =>
+    bookings(warehouse, 'Ramp', [['/filtered/top', 'To the top']], moreBelow),
+  'GET /filtered/top': () => ({ goTo: '/filtered/ramp' }),
   'GET /filtered/only-mine'({ warehouse }) {
     if (!filtered.delete(warehouse)) filtered.add(warehouse);
     return { goTo: '/filtered/yard' };

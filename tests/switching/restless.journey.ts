@@ -1,6 +1,7 @@
 // Pages that never stop moving are captured all the same, and the capture changes no data of their application.
 import { expect, test } from 'vitest';
 import { mailSecrets } from '../../practice-platform/old-app/mail-pages.ts';
+import { until } from '../support/until.ts';
 import { startCrawl } from './crawl.ts';
 
 const SLOW = { timeout: 300_000 };
@@ -46,15 +47,23 @@ test(
 );
 
 test(
-  'a link that filters all lists is opened again, so that the lists after it are captured whole',
+  'a link that filters all lists is opened again, so that all lists are captured whole, even if the owner pauses then',
   SLOW,
   async () => {
     const crawl = await startCrawl('/filtered/yard', { probe: false });
+    const opened = () => crawl.application.received().map(({ path }) => path);
+    const timesOpened = (page: string) => opened().filter((path) => path === page).length;
+    await until('the end of the filter', () => timesOpened('/filtered/only-mine') === 2);
+    await crawl.engine.pause();
+    await crawl.engine.resume();
     const { warnings } = await crawl.ended();
-    const opened = crawl.application.received().map(({ path }) => path);
-    expect(opened.indexOf('/filtered/only-mine')).toBeLessThan(opened.indexOf('/filtered/ramp'));
-    const ramp = (await crawl.screens()).find(({ meta }) => String(meta['url']).endsWith('/filtered/ramp'));
-    expect(ramp?.meta['text']).toContain('Booking 60');
+    expect(opened().indexOf('/filtered/only-mine')).toBeLessThan(opened().indexOf('/filtered/ramp'));
+    const texts = (await crawl.screens()).map(({ meta }) => meta['text']);
+    expect(texts).toEqual([
+      expect.stringContaining('Booking 60 for the yard'),
+      expect.stringContaining('Booking 60 for the ramp'),
+    ]);
+    expect(timesOpened('/filtered/top')).toBe(1); // its page has grown while it was scrolled, but isn't filtered
     expect(Object.keys(warnings as object).join()).not.toContain('source_lists_filtered');
   },
 );

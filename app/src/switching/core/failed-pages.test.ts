@@ -14,10 +14,11 @@ function judging() {
   });
   const warnings: string[] = [];
   /** `fail` is the error with which every page fails from now on. `stands` is the address at which the window stays. */
-  const all = { fail: '', stands: '' };
+  const all = { fail: '', stands: '', opened: [] as string[] };
   const settling = {
     leftFor: async () => all.stands,
-    navigate: async () => {
+    navigate: async ({ url }: { url: string }) => {
+      all.opened.push(url);
       if (all.fail) throw new Error(all.fail);
     },
   } as unknown as Settling;
@@ -45,6 +46,14 @@ test('a page that doesn’t load is tried once more and then skipped; when none 
   expect(await judge(item('/orders/7'), 'source_blank')).toEqual({ pause: all.fail });
   all.fail = '';
   expect(await judge(item('/orders/7'), 'capture upload: 401')).toEqual({ pause: 'capture upload: 401' });
+});
+
+test('whether the application still works is tested with the page that a link led to, not with the link, which may filter lists', async () => {
+  const { judge, notePage, all, now } = judging();
+  now.redirects = { [`${origin}/only-mine`]: `${origin}/orders` };
+  notePage(item('/only-mine'));
+  await judge(item('/gone/1'), 'source_http_404');
+  expect(all.opened).toEqual([`${origin}/orders`]);
 });
 
 test('a kind of which two pages didn’t load isn’t tried again, unless one of it loads', async () => {

@@ -48,9 +48,12 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
   return {
     /** Notes a loaded page. The first and the last one serve to test later whether the application still works. */
     notePage({ url }: CrawlItem) {
-      const { proven = [], passwordPages = {}, failedKinds } = crawl.now;
+      const { proven = [], passwordPages = {}, failedKinds, redirects = {} } = crawl.now;
+      const { normalized, template } = normalizeUrl(url);
       delete failedKinds?.[kindOfPage(url)];
-      if (!passwordPages[normalizeUrl(url).template]) crawl.now.proven = [url, ...proven.slice(-1)];
+      // instead of a link that led elsewhere, the page that it led to: the link may filter lists each time it is opened
+      const reached = redirects[normalized] ?? url;
+      if (!passwordPages[template]) crawl.now.proven = [reached, ...proven.slice(-1)];
     },
     isHopeless: ({ url }: CrawlItem): boolean =>
       (crawl.now.failedKinds?.[kindOfPage(url)] ?? 0) >= ENOUGH_FAILED,

@@ -65,13 +65,15 @@ export function makeScreenCapture(
       if (!sameOrigin(reached, crawl.now.allowedOrigins) || queue.isUnsafeNavigation(reached))
         throw new Error('source_redirect_out_of_scope');
       norm = normalizeUrl(reached).normalized;
+      const isKnown = crawl.now.visited[norm];
+      // before the redirect is noted: if the owner pauses meanwhile, the reached page would be captured again
+      if (isKnown) await undoFilter(item, norm);
       (crawl.now.redirects ??= {})[queuedNorm] = norm;
-      if (crawl.now.visited[norm]) {
-        await undoFilter(item, norm);
-        return undefined;
-      }
+      if (isKnown) return undefined;
       url = crawl.now.current = reached;
     }
+    // before scrolling, which may add rows
+    (crawl.now.sizes ??= {})[norm] = settling.size();
     await settling.assertReady();
     await settling.scrollThrough();
     const parentId = crawl.now.screenIds[item.parent] ?? '';
@@ -90,14 +92,10 @@ export function makeScreenCapture(
    * again mostly ends that. Otherwise all later lists would be captured without most of their rows.
    */
   async function undoFilter(item: CrawlItem, reached: string) {
-    const before = crawl.now.sizes?.[reached] ?? 0;
-    const isFiltered = async () => {
-      await settling.settle();
-      return ((await exec(page.swPageReadiness))?.size ?? before) < before * FILTERED;
-    };
-    if (!before || !(await isFiltered())) return;
+    const isFiltered = () => settling.size() < (crawl.now.sizes?.[reached] ?? 0) * FILTERED;
+    if (!isFiltered()) return;
     await settling.navigate(item);
-    if (await isFiltered()) report.warn(`source_lists_filtered:${queue.pathOf(item.url)}`);
+    if (isFiltered()) report.warn(`source_lists_filtered:${queue.pathOf(item.url)}`);
   }
 
   async function collectAndUpload(target: ScreenToCapture): Promise<CapturedScreen> {
@@ -105,7 +103,6 @@ export function makeScreenCapture(
     await settling.settle();
     report.phase('collecting', target.url);
     const collected = await exec(page.swPageReadiness);
-    if (isPage && collected) (crawl.now.sizes ??= {})[target.norm] = collected.size;
     await calls.coverSecrets();
     const { words } = calls;
     const answers = await withHudHidden(() =>

@@ -265,6 +265,8 @@ export function makeSettling(
     },
     navigate,
     settle,
+    /** The number of characters of markup that the page had when it settled last. */
+    size: () => rest.size,
     /** Whether the page was captured although it hadn't settled, and nothing was done to it since. */
     isMoving: () => rest.isMoving && rest.possibleChanges === calls.possibleChanges,
     assertReady,
