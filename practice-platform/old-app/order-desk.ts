@@ -110,7 +110,8 @@ export const orderDesk: Pages = {
       <script src="/static/order-desk.js"></script>`.text,
   }),
   'GET /order-desk/inner-stock': () => ({
-    body: '<!doctype html><title>Stock of the branch</title><h2>Stock</h2><p>Twelve boxes of tea</p>',
+    body: `<!doctype html><title>Stock of the branch</title><h2>Stock</h2><p>Twelve boxes of tea</p>
+      <a href="/order-desk/hours">Create a delivery</a>`,
   }),
   'GET /order-desk/{id}': (_visit, corner) => {
     const found = (corners[corner] ?? [corner]).flatMap((part) => parts[part] ?? []);

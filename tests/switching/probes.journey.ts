@@ -123,14 +123,20 @@ test(
   },
 );
 
-test('a page that opens in a frame beside the clicked control is captured too', SLOW, async () => {
-  const crawl = await startCrawl('/order-desk/beside');
-  await crawl.ended();
-  expect(await crawl.effects()).toEqual({
-    'Show the returns': `frame:${crawl.application.address}/order-desk/returns`,
-  });
-  expect(openedFrom(await crawl.screens())).toEqual(['page  < ', 'page Show the returns < ']);
-});
+test(
+  'a page that opens in a frame is captured too, and so is a form to which a link in the frame leads',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/order-desk/beside');
+    await crawl.ended();
+    expect(await crawl.effects()).toEqual({
+      'Show the returns': `frame:${crawl.application.address}/order-desk/returns`,
+    });
+    const screens = await crawl.screens();
+    expect(openedFrom(screens)).toContain('page Show the returns < ');
+    expect(screens.map(({ meta }) => meta['title']).join()).toContain('hours');
+  },
+);
 
 test(
   'a letter that the owner hasn’t read stays unread, also if a button in another letter leads to it',

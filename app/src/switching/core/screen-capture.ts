@@ -7,7 +7,7 @@ import type { Pictures } from './pictures.ts';
 import type { Queue } from './queue.ts';
 import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
-import { SAFETY } from './safety.ts';
+import { opensForm, SAFETY } from './safety.ts';
 import { absentDocuments, looksLikeSignIn, qualityOf, warningsOf } from './screen-evidence.ts';
 import { makeScreenFiles } from './screen-files.ts';
 import { identityOf, shortened, type ScreenMeta, type ScreenToCapture } from './screen-meta.ts';
@@ -173,7 +173,9 @@ export function makeScreenCapture(
     const shown = answers[frames.indexOf(top)]!.result;
     const inFrames = answers.flatMap(({ result }) =>
       result && result !== shown
-        ? result.interactive.filter(({ kind, high_stakes }) => kind !== 'action' && !high_stakes)
+        ? result.interactive.filter(
+            ({ kind, high_stakes, label }) => kind !== 'action' && (!high_stakes || opensForm(label)),
+          )
         : [],
     );
     return {
