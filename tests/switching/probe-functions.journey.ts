@@ -90,6 +90,15 @@ test('tables have the same numbers as in the page’s record, and a pager tells 
   ]);
   await show(`<section><div>${grid(1)}${grid(2, 'aria-rowcount="70"')}</div>${pager('')}</section>`);
   expect((await probe()).grids).toMatchObject([{ pager: { found: false } }, { pager: next }]);
+  // the controls around the second list are in the element that also contains the first list and its controls
+  const turners = (list: string) =>
+    `<p><a href="https://a.example/${list}?from=0">Previous</a> <a href="https://a.example/${list}?from=20">Next</a></p>`;
+  const around = (list: string, rows: string) => turners(list) + rows + turners(list);
+  await show(`<section><div>${around('orders', grid(3))}</div>${around('returns', grid(2))}</section>`);
+  const led = (await probe()).grids.map(({ pager: own }) =>
+    own!.candidates.map(({ href }) => href).join(' '),
+  );
+  expect(led).toEqual([expect.not.stringContaining('returns'), expect.not.stringContaining('orders')]);
   const foot =
     '<tr><td colspan="3"><table><tr><td><a href="?page=1">2</a></td><td><a href="?page=2">›</a></table></tr>';
   const below = (markup: string) => `<div>${grid(2)}${markup}</div>`;

@@ -231,11 +231,16 @@ export function swGridProbe({ safety = {}, subAttr = '', stampAttr = '' }: GridP
 
   function candidatesOf(pager: Element): PagerCandidate[] {
     const turners = turnersIn(pager);
+    /** The pagers of other lists inside this one. It may be an element around both lists. */
+    const inner = pagers.flatMap(({ pager: one }) =>
+      one && one !== pager && deepContains(pager, one) ? one : [],
+    );
     /** Whether the control is disabled, or the link inside an entry: the entry itself looks active then. */
     const isOff = (element: Element) => turners.some((one) => deepContains(element, one) && inactive(one));
     const turning = turners.filter(
       (element) =>
         !isOff(element) &&
+        !inner.some((one) => deepContains(one, element)) &&
         element.getBoundingClientRect().width <= 160 &&
         !isInSizeControl(element) &&
         (!BARE_NUMBER.test(labelOf(element)) || saysPage(element)) &&
