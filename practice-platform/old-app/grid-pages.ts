@@ -102,6 +102,7 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
   /** Two lists whose pages are turned together, by the same value in the address. */
   pair(query) {
     const from = Number(query.get('from')) || 0;
+    const orders = query.get('orders') ?? '10';
     const list = (title: string, first: number, count: number) =>
       html`<section>
         <h2>${title}</h2>
@@ -109,12 +110,18 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
         <div>
           ${
             from + 5 < count
-              ? html`<a href="?from=${String(from + 5)}"><img src="/images/next.png" alt="Next page" /></a>`
+              ? html`<a href="?from=${String(from + 5)}&orders=${orders}"
+                  ><img src="/images/next.png" alt="Next page"
+                /></a>`
               : ''
           }
         </div>
       </section>`;
-    return place('Orders and returns', 'pair', html`${list('Orders', 1, 10)} ${list('Returns', 101, 15)}`);
+    return place(
+      'Orders and returns',
+      'pair',
+      html`${list('Orders', 1, Number(orders))} ${list('Returns', 101, 15)}`,
+    );
   },
   posted: () =>
     place(

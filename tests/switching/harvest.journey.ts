@@ -64,6 +64,21 @@ test('two lists that turn their pages together are both read from the first page
   expect(tables.map(({ deep }) => deep)).toMatchObject([{ rows_captured: 10 }, { rows_captured: 15 }]);
 });
 
+test(
+  'a list is read to its end even if a longer one on the same page has used up its own time',
+  SLOW,
+  async () => {
+    const limits = { ...few, pagesPerGrid: 20, visualSnapshotsPerScreen: 0, gridMsPerScreen: 10_000 };
+    const crawl = await startCrawl('/grids/pair?orders=100', limits);
+    await crawl.ended();
+    const tables = (await crawl.screens())[0]!.meta['tables'] as { deep: object }[];
+    expect(tables.map(({ deep }) => deep)).toMatchObject([
+      { stopped_because: 'time' },
+      { rows_captured: 15 },
+    ]);
+  },
+);
+
 test('a pause while pages are turned doesn’t change which rows are read', SLOW, async () => {
   // the list is on both screens, so it is read twice
   const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 });

@@ -21,6 +21,9 @@ import type { ContentFrame } from './content-frame.ts';
 import type { Settling } from './settling.ts';
 import { hashString, sameOrigin } from './url-identity.ts';
 
+/** Each list of a page gets the full time, but all of them together get at most this many times as much. */
+const MOST_LONG_LISTS = 4;
+
 export type GridHarvest = ReturnType<typeof makeGridHarvest>;
 
 export function makeGridHarvest(
@@ -48,8 +51,11 @@ export function makeGridHarvest(
     if (frame) pass.frameId = (await settling.frameByUrl(frame.url))?.frameId ?? pass.frameId;
     const deadline = Date.now() + gridMsPerScreen;
     const seen = makeGridPictures(pass, crawl.now.settings, calls, pictures, () => Date.now() < deadline);
-    // the time that pictures take is added, so that the rows get their full time
-    const hasTime = () => Date.now() < deadline + seen.tookMs();
+    // without the time that pictures take, so that the rows get their full time
+    const now = () => Date.now() - seen.tookMs();
+    const end = now() + MOST_LONG_LISTS * gridMsPerScreen;
+    let endOfList = end;
+    const hasTime = () => now() < Math.min(endOfList, end);
     const results: GridResult[] = [];
     const grids = (await probe(pass))?.grids ?? [];
     const { possibleChanges: changesBefore } = calls;
@@ -57,6 +63,7 @@ export function makeGridHarvest(
       const isSealed = await seal.raise();
       await settling.whileTrying(async () => {
         for (const found of grids) {
+          endOfList = now() + gridMsPerScreen;
           const grid = crawl.isRunning() && hasTime() && (await fromItsStart(pass, found));
           if (grid) results.push(await walkGrid(pass, grid, seen, hasTime, isSealed));
         }
