@@ -201,6 +201,27 @@ test
   expect(readFolder(folder)['orders']).toBe('bread');
 });
 
+test.runIf(process.platform === 'linux')(
+  'what a program saves last while the app still looks at what an agent has deleted comes back too',
+  async () => {
+    const { folder, at } = await makePlace({ orders: 'bread' });
+    const shop = `exec 3>> orders; trap 'printf ", rolls" >&3; exit' USR1; while true; do sleep .01; done`;
+    const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
+    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+    await expect.poll(() => existsSync(`/proc/${pid}/fd/3`)).toBe(true);
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    rmSync(at('orders'));
+    const ending = end?.();
+    await pause(30);
+    process.kill(pid, 'SIGUSR1');
+    await ending;
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    const [point] = await points.list();
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ orders: 'bread, rolls' });
+  },
+);
+
 test.runIf(hasPython)('a private copy brings a database back with its journal, or not at all', async () => {
   const { folder, shop, order } = await openShop('WAL');
   await order('rolls');

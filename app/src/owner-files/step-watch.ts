@@ -710,7 +710,9 @@ async function noteFor(
     const place = join(it.folder, change.rel);
     const path = unlinked.get(change.rel);
     const earlier = (await keptVersion(it, point, change)) || path;
-    const isOwners = path && (stillWritten.has(place) || (await isDatabase(path)));
+    const { mtimeMs = 0 } = (path && (await lstat(path).catch(() => undefined))) || {};
+    const isLater = mtimeMs > (ran?.until ?? Infinity) + CLOCK_STEP_MS; // saved after the agent's command had ended
+    const isOwners = path && (isLater || stillWritten.has(place) || (await isDatabase(path)));
     const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
     files.push({
       ...change,
