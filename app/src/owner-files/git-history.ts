@@ -62,7 +62,9 @@ export async function stepsBack(saved: string, present: string): Promise<StepsBa
   }
   for (const [ref, other] of had.aliases)
     if (!has.aliases.has(ref) && !has.commits.has(ref)) steps.push(['symbolic-ref', ref, other]);
-  steps.push(...(await stashesBack(saved, present, has.commits.has(STASH))));
+  const newest = has.commits.get(STASH);
+  const isNew = newest !== had.commits.get(STASH);
+  steps.push(...(await stashesBack(saved, present, { newest, isNew })));
   checkout.push(...(await headBack(head, checkedOut, present)));
   return { steps, checkout, beside };
 }
@@ -147,7 +149,12 @@ export async function namedCommits(repository: string): Promise<NamedCommits> {
 export const nameIn = (line: string) =>
   (/^refs\/(tags\/|stash )/.test(line) ? /^\S+ \S+/ : /^\S+/).exec(line)?.[0] ?? line;
 
-async function stashesBack(saved: string, present: string, hasNewest: boolean): Promise<Step[]> {
+/** `newest` is the commit of the present `refs/stash`, and `isNew` whether the saved one had another. */
+async function stashesBack(
+  saved: string,
+  present: string,
+  { newest, isNew }: { newest: string | undefined; isNew: boolean },
+): Promise<Step[]> {
   const [had, listed] = [new Map(await stashesOf(saved)), await stashesOf(present)];
   const has = new Map<string, string>();
   for (const [commit, message] of listed) if (await isReadable(present, commit)) has.set(commit, message);
@@ -155,7 +162,10 @@ async function stashesBack(saved: string, present: string, hasNewest: boolean): 
     ([commit, message]) => has.has(commit) && (had.get(commit) ?? message) === message,
   );
   // a stash is listed in `refs/stash` and in its log: with only one of the two, git shows none and stores none
-  const isWhole = isAsSaved && hasNewest === listed.length > 0;
+  const isWhole = isAsSaved && Boolean(newest) === listed.length > 0;
+  // `git reflog expire --all` empties the list, and only `refs/stash` still leads to the newest stash
+  if (newest && isNew && !has.has(newest) && (await isReadable(present, newest)))
+    has.set(newest, (await gitIn(present, ['log', '-1', '--format=%s', newest])).trim());
   const missing = isWhole
     ? [...had].filter(([commit]) => !has.has(commit))
     : [...had, ...[...has].filter(([commit]) => !had.has(commit))];

@@ -228,6 +228,15 @@ test('a shallow repository gets its boundary back, and the owner can still fetch
   expect(await restore(id)).toEqual([]);
 }, 90_000);
 
+test("the owner's newest stash stays, also when git no longer lists it", async () => {
+  const { run, takePoint, restore } = await setUp();
+  const id = await takePoint();
+  run('echo mine > a; git stash -q; git reflog expire --expire=now --all');
+  await restore(id);
+  expect(run('git stash list').trim().split('\n')).toHaveLength(2);
+  expect(run('git stash show -p')).toContain('+mine');
+});
+
 test('a second working tree is on its branch again, with what was staged there', async () => {
   const { run, takePoint, restore } = await setUp();
   run('git worktree add -q -b side tree; echo staged > tree/a; git -C tree add a');
