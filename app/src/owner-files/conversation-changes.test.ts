@@ -16,7 +16,13 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
-import { attributesOf, giveAttributes, INHERITED_LIST, listWith } from '../foundation/file-attributes.ts';
+import {
+  ACCESS_LIST,
+  attributesOf,
+  giveAttributes,
+  INHERITED_LIST,
+  listWith,
+} from '../foundation/file-attributes.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { disksBelow, sharesBlocks } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
@@ -180,6 +186,34 @@ test('a photo that a command changed with its old size and time is listed, and g
   expect(await undo(talk, at('a.jpg'))).toMatchObject({ ok: true });
   expect([readFolder(folder)['a.jpg'], await listed()]).toEqual(['\0old', []]);
 });
+
+test.runIf(process.getuid?.() === 0)(
+  "a colleague's plan is theirs again when a command's change is undone",
+  async () => {
+    const { folder, at } = await makePlace({ plan: 'old', list: 'old', wages: 'old' });
+    const places = ['plan', 'list', 'wages'].map(at);
+    async function rights() {
+      const lists = await attributesOf(places);
+      return places.map((place) => {
+        const { mode, uid, gid } = statSync(place);
+        return [mode & 0o777, uid, gid, lists.get(place)];
+      });
+    }
+    for (const name of ['plan', 'list']) chownSync(at(name), 1005, 1006);
+    chmodSync(at('plan'), 0o660);
+    await giveAttributes(at('wages'), { [ACCESS_LIST]: listWith({ accounts: [1005], groups: [] }, 0o600) });
+    const before = await rights();
+    await agentRuns(folder, () => {
+      for (const name of ['plan', 'wages']) {
+        fillFolder(folder, { new: 'by Maya' });
+        renameSync(at('new'), at(name));
+      }
+      rmSync(at('list'));
+    });
+    for (const place of places) expect(await undo(talk, place)).toMatchObject({ ok: true });
+    expect(await rights()).toEqual(before);
+  },
+);
 
 test.runIf(process.getuid?.() === 0)(
   "what a web server's account writes meanwhile isn't taken for the agent's",

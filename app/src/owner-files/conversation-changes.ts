@@ -4,8 +4,8 @@
  */
 import { basename, dirname, extname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
-import { chmod, existsSync, lstat, onDisk, rmdir, symlink } from '../foundation/exact-names.ts';
-import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
+import { existsSync, lstat, onDisk, rmdir, symlink } from '../foundation/exact-names.ts';
+import { ACCESS_LIST, attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
@@ -29,12 +29,12 @@ import { fileSetOf } from './file-sets.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { markAt, modeIn } from './marks.ts';
 import { writeAsOwner } from './owners-write.ts';
-import { showsNoMore } from './other-owners.ts';
+import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './owners-changes.ts';
 import { lostRefs } from './lost-refs.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
-import { allPoints, noted, pointHolding, savedAt, savedCopy } from './point-store.ts';
+import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
 import { compareBytes, isSameDatabase, restorable } from './restore-plan.ts';
 import * as points from './restore-points.ts';
 import {
@@ -152,7 +152,7 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
       throw failure;
     });
     if (answer.ok) await takeBackLink(file, whose);
-    if (answer.ok) await takeBackMode(file, whose);
+    if (answer.ok) await takeBackRights(file, whose);
     return answer;
   });
 }
@@ -194,18 +194,32 @@ async function takeBackLink({ place, created }: ChangedFile, { owner, conversati
   });
 }
 
-/** Gives a file its former mode, unless the owner has closed the file to others or made it executable since. */
-async function takeBackMode({ place, before }: ChangedFile, { owner, conversation }: Whose) {
+/**
+ * Gives a file its former mode, unless the owner has closed the file to others or made it executable since. If an agent
+ * has put a new file in the place of a colleague's, as `mv` does, that gets the former account and group too.
+ */
+async function takeBackRights({ place, before }: ChangedFile, { owner, conversation }: Whose) {
   const earlier = before ? await unlessMissing(lstat(before)) : undefined;
   const present = await unlessMissing(lstat(place));
-  if (!earlier || !present?.isFile() || earlier.mode === present.mode) return;
+  if (!earlier || !present?.isFile()) return;
   const steps = await changesSince(0, (step) => step.conversation_id === conversation);
   const given = steps.flatMap(({ folder, marks = [] }) =>
-    marks.flatMap(([rel, mark]) => (join(folder, rel) === place ? (modeIn(mark) ?? []) : [])),
+    marks.flatMap(([rel, mark]) => (join(folder, rel) === place ? mark : [])),
   );
-  const isAgents = given.at(-1) === (present.mode & MODE);
-  if (!isAgents && showsNoMore(present.mode, earlier.mode)) return;
-  await chmod(place, earlier.mode & MODE);
+  const last = given.at(-1);
+  const isAgents = last !== undefined && modeIn(last) === (present.mode & MODE);
+  const staysSo = !isAgents && showsNoMore(present.mode, earlier.mode);
+  const mode = staysSo ? present.mode : earlier.mode;
+  const isAgentsFile = last === '' || last?.endsWith(` ${present.uid} ${present.gid}`);
+  const point = isAgentsFile ? await pointHolding(before) : undefined;
+  const saved = point && pathBelow(point.folder, place);
+  const owned = saved ? { ...ownedAs(point, saved, earlier), mode } : { mode };
+  if (isOwnedSo(owned, present)) return;
+  const attributes = saved ? noted(point?.attributes, saved) : undefined;
+  const list = isAgents && attributes?.[ACCESS_LIST];
+  // without the list, the mode would give the file's group what only the accounts on the list could do
+  if (list) await giveAttributes(place, { ...(await attributesOf([place])).get(place), [ACCESS_LIST]: list });
+  await giveTo(place, owned, attributes);
   const [folder, rel] = [dirname(place), basename(place)];
   await noteChanges({ folder, owner_id: owner, files: [], marks: [[rel, await markAt(folder, rel, false)]] });
 }
