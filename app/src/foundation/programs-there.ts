@@ -8,6 +8,8 @@ import { openForWriting } from './open-elsewhere.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
 const LONGEST_TURN_MS = 8;
+/** About how many files the system is asked one by one whether they are open. */
+const MOST_ASKED = 1000;
 /** Linux notes the time of typing in a terminal only in steps of 8 seconds. */
 const TERMINAL_STEP_MS = 8000;
 /** Programs that have run for less are hardly editors; an IDE starts many such programs to look at the folder. */
@@ -52,9 +54,11 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
 }
 
 /** Those of the files that programs of this account change through their memory. */
-export const mappedAmong = async (files: string[]): Promise<string[]> => [
-  ...(await holdersAmong(await openForWriting(files), mappedFilesOf)).keys(),
-];
+export async function mappedAmong(files: string[]): Promise<string[]> {
+  // asking the system about each of thousands of files takes longer than the search itself
+  const wanted = files.length > MOST_ASKED ? new Set(files) : await openForWriting(files);
+  return [...(await holdersAmong(wanted, mappedFilesOf)).keys()];
+}
 
 /** Whether a program has the file open. Programs of other accounts count only if they may be writing it. */
 export async function isOpenAnywhere(file: string): Promise<boolean> {
