@@ -20,7 +20,7 @@ export type FolderMap = Record<string, string | Uint8Array | { link: string }>;
 /** The real path of a new folder, which is removed when the test ends. */
 export function makeFolder(files: FolderMap = {}): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'zevovozo-folder-')));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
   return fillFolder(folder, files);
 }
 

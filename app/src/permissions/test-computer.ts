@@ -18,7 +18,7 @@ export function makeComputer() {
   openPolicy(at('profile'));
   onTestFinished(() => {
     vi.unstubAllEnvs();
-    rmSync(home, { recursive: true });
+    rmSync(home, { recursive: true, maxRetries: 10 });
   });
   return {
     at,
