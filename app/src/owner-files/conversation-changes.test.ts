@@ -435,6 +435,17 @@ test('two letters of the owner that were lost under one name come back side by s
   expect(await listed()).toEqual([]);
 });
 
+test('an agent’s edit stays listed when the owner has undone a restore and goes on writing', async () => {
+  const { folder, at } = await makePlace({ offer: 'old' });
+  await agentRuns(folder, () => agentWrites(at('offer'), 'by Maya'));
+  await restore((await list())[0]?.id ?? '');
+  await restore((await list())[0]?.id ?? '');
+  fillFolder(folder, { offer: 'by Maya, with my corrections' });
+  expect(await listed()).toEqual(['changed offer changed since']);
+  expect(await undo(talk, at('offer'), { force: true })).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ offer: 'old' });
+});
+
 test('what an agent did is listed again when the owner takes back the undo of it', async () => {
   const { folder, at } = await makePlace({ letter: 'old', list: 'old' });
   await agentRuns(folder, () => {

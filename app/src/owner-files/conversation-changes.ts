@@ -383,7 +383,7 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
   const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
   /** Files that the owner restored. If that restore is undone, the agent's changes are there again. */
-  const takenBack = new Map<string, ChangedFile>();
+  const takenBack = new Map<string, { file: ChangedFile; replaced: Change['was'] }>();
   for (const { by, was, ...change } of all) {
     const { place, left, at, doubtful, wasOpen } = change;
     const known = filed.get(place);
@@ -395,11 +395,12 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
       if (known && back) {
         if (back.beneath) filed.set(place, back.beneath);
         else filed.delete(place);
-        takenBack.set(place, known);
+        takenBack.set(place, { file: known, replaced: was });
       } else if (known) {
         // if another conversation's change was undone, the file may have what the owner wrote before that change
         if (await isVersion({ was, before: change.before }, known.left)) known.left = left;
-      } else if (earlier && (await wasLeftSo(earlier, left))) filed.set(place, earlier);
+      } else if (earlier && (isSameWas(earlier.replaced, left) || (await wasLeftSo(earlier.file, left))))
+        filed.set(place, earlier.file);
       continue;
     }
     // if one work folder lies inside another, both record the same change
