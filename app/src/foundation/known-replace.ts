@@ -8,7 +8,7 @@ import { sha256File } from './file-digest.ts';
 import { ATTRIBUTES, inHex, setAttributeCall, systemsPerl } from './file-attributes.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { leftovers } from './leftovers.ts';
-import { openIn, writersOf } from './programs-there.ts';
+import { openIn, writersOf } from './programs-using-files.ts';
 
 const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
 /** The random ending of a temporary name. */

@@ -3,7 +3,7 @@
  * the file has been written to the disk, which takes up to half a minute: what is changed meanwhile can't be seen.
  */
 import { flushFile } from './atomic-write.ts';
-import { mappedAmong } from './programs-there.ts';
+import { mappedAmong } from './programs-using-files.ts';
 
 /** Linux has written a change to the disk after this time, also on a busy computer. */
 const UNWRITTEN_MS = 60_000;

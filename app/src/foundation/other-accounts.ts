@@ -2,7 +2,7 @@
 // accounts, but tells who owns a file, who may write it, and which programs were active.
 import { lstatSync } from './exact-names.ts';
 import { knowsOwners } from './mounts.ts';
-import { activeSince, factsOfProgram, type WrittenSoFar } from './programs-there.ts';
+import { activeSince, factsOfProgram, type WrittenSoFar } from './programs-using-files.ts';
 
 const GROUP_WRITES = 0o020;
 const ANYBODY_WRITES = 0o002;

@@ -3,7 +3,7 @@ import { dirname, join, sep } from 'node:path';
 import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
-import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-there.ts';
+import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-using-files.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';

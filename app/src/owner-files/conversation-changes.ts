@@ -9,7 +9,7 @@ import { ACCESS_LIST, attributesOf, giveAttributes, type Attributes } from '../f
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
-import { ownersWriters, refuseIfOpen, refuseWhileOpen } from '../foundation/programs-there.ts';
+import { ownersWriters, refuseIfOpen, refuseWhileOpen } from '../foundation/programs-using-files.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { loadText, textBeside, type TextFile } from '../foundation/text-file.ts';
 import { cut } from '../shared/cut.ts';

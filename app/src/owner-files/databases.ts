@@ -11,7 +11,7 @@ import { mkdir, onDisk, open, rm, stat } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
-import { isOpenAnywhere } from '../foundation/programs-there.ts';
+import { isOpenAnywhere } from '../foundation/programs-using-files.ts';
 
 const BEGINNING = 'SQLite format 3\0';
 const SMALLEST_PAGE = 512;

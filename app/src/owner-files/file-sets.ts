@@ -4,7 +4,7 @@
  * beginning that all its paths share.
  */
 import { basename, dirname, join, sep } from 'node:path';
-import { programsIn, writersBelow } from '../foundation/programs-there.ts';
+import { programsIn, writersBelow } from '../foundation/programs-using-files.ts';
 import { besideJournal, isDatabase } from './databases.ts';
 
 /**

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { open, readingStream } from '../foundation/exact-names.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
-import { holdersOf, ownersWriters, type Holder } from '../foundation/programs-there.ts';
+import { holdersOf, ownersWriters, type Holder } from '../foundation/programs-using-files.ts';
 import type { InUse, PlannedFile } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS } from './databases.ts';
 import { savedCopy, type Saved } from './point-store.ts';

@@ -5,7 +5,7 @@ import { chmod, isTextName, mkdir, readFile, stat } from '../foundation/exact-na
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { Note } from '../foundation/leftovers.ts';
-import { refuseIfOpen } from '../foundation/programs-there.ts';
+import { refuseIfOpen } from '../foundation/programs-using-files.ts';
 import { exactPlace } from '../foundation/real-path.ts';
 import type { LocalFacts } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';

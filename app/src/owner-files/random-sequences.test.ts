@@ -17,7 +17,7 @@ import { writeUndoably } from './undoable-write.ts';
 import { choose } from './work-places.ts';
 
 // Looking for other programs takes most of the time, and here there are none.
-vi.mock('../foundation/programs-there.ts', async (original) => ({
+vi.mock('../foundation/programs-using-files.ts', async (original) => ({
   ...(await original<object>()),
   agentsOpenFiles: async () => [],
   haveAnyEnded: () => false,

@@ -59,7 +59,7 @@ import {
   writtenSoFar,
   type ProgramsSeen,
   type WrittenSoFar,
-} from '../foundation/programs-there.ts';
+} from '../foundation/programs-using-files.ts';
 import {
   isSameState,
   noteChanges,

@@ -5,7 +5,7 @@ import { lstat, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
-import { refuseIfOpen } from '../foundation/programs-there.ts';
+import { refuseIfOpen } from '../foundation/programs-using-files.ts';
 import { exactPlace, realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';

@@ -14,7 +14,7 @@ import { isFolder, unlessMissing } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
-import { ownersWriters, writtenSoFar } from '../foundation/programs-there.ts';
+import { ownersWriters, writtenSoFar } from '../foundation/programs-using-files.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { commandsIn } from '../permissions/command-line.ts';
 import { onlyReads } from '../permissions/named-files.ts';

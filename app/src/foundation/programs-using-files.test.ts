@@ -15,7 +15,7 @@ import {
   savedByEditors,
   seePrograms,
   writtenSoFar,
-} from './programs-there.ts';
+} from './programs-using-files.ts';
 
 /** Starts a program that isn't a child of this process. */
 function startAside(command: string, cwd: string, env = {}): number {
