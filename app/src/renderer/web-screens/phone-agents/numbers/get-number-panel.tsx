@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { isolate } from '../../../words/isolate.ts';
 import {
   ErrorLine,
@@ -45,7 +45,7 @@ export function GetNumberPanel(props: Props) {
   const { running, busy, error, setError, run } = useOneAction((failure) =>
     numberActionErrorText(failure, say),
   );
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (running !== 'buy') return undefined;
     onBuying(true);
     return () => onBuying(false);

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { isolate } from '../../../words/isolate.ts';
 import {
   ErrorLine,
@@ -49,7 +49,8 @@ export function NumbersPanel({ wallet, refreshCount, onWalletChanged, onAddBalan
   const { running, busy, notice, setNotice, error, setError, forget } = acts;
   const [isGetting, setGetting] = useState(false);
   const [isBuying, setBuying] = useState(false);
-  useEffect(() => onBusy(isBuying || !!running), [isBuying, running]);
+  // before the result is painted: the dialog can then be closed at once
+  useLayoutEffect(() => onBusy(isBuying || !!running), [isBuying, running]);
   const getButton = useRef<HTMLButtonElement>(null);
   const wasGetting = useRef(false);
   useEffect(() => {
