@@ -67,7 +67,8 @@ test('a message that the platform refuses takes nothing from the request before 
   const app = await sharedApp();
   await openCore(app);
   await ask(app, 'Plan a campaign');
-  await app.text('.core-saying .passing').toMatch(/./);
+  // the receipt, or on a busy computer already the questions
+  await expect.poll(() => app.page.locator('.core-saying .passing, .core-question').count()).not.toBe(0);
   app.platform.answer(START, { status: 422 });
   await ask(app, 'And bake a cake');
   await app.texts(`${said}.error`).toHaveLength(1);
