@@ -115,7 +115,10 @@ export function exactForm(path: string): string {
 }
 
 /** The path with "/", without one at its end. Outside Windows a backslash stays, since it can be part of a name. */
-const slashed = (path: string) => path.replaceAll(sep, '/').replace(/\/$/, '');
+function slashed(path: string): string {
+  const form = sep === '/' ? path : path.replaceAll(sep, '/');
+  return form.endsWith('/') ? form.slice(0, -1) : form;
+}
 
 /** `isInside` for two paths in the same form: both from `comparedForm`, `writtenForm` or `exactForm`. */
 export function formIsInside(form: string, folderForm: string): boolean {
