@@ -160,7 +160,8 @@ test.each(ways)('edits never cost what an editor saves %s meanwhile', { timeout:
     if (how !== 'in place') renameSync(at('beside'), at('notes'));
   }, 100);
   onTestFinished(() => clearInterval(editor));
-  for (let count = 0; count < 12; count++) {
+  // on a fast computer, twelve edits take less time than four saves
+  for (let count = 0; count < 12 || saves < 4; count++) {
     const edits = [replace('agent ', 'agent x')];
     // an edit is refused if the owner's editor saves the file at the same moment
     expect((await ask('edit_file', { path: at('notes'), edits })).error).toMatch(/^$|has changed since/);
