@@ -35,12 +35,15 @@ export async function watchLife(page: Page) {
 const places = new Map<string, string | undefined>();
 
 /**
- * Where in a screen's code something was started. Undefined for what the window started, and for toasts, which stay.
+ * Where in a screen's code something was started. Undefined for what the window started, for toasts, which stay, and for
+ * unsaved work, which is written to the disk a moment later.
  */
 function placeInScreen(stack: string) {
   if (places.has(stack)) return places.get(stack);
   const frames = (stack.match(/[^\s(]+\.js:\d+:\d+/g) ?? []).map(inSourceTerms);
-  const ofWindow = frames.findIndex((frame) => /renderer\/(main-window\/|controls\/toast)/.test(frame));
+  const ofWindow = frames.findIndex((frame) =>
+    /renderer\/(main-window\/|controls\/(toast|stored-work))/.test(frame),
+  );
   const own = frames
     .slice(0, ofWindow < 0 ? undefined : ofWindow)
     .filter((frame) => /renderer\/(web-)?screens\/.+\//.test(frame) || frame.includes(TEST_SCREEN));

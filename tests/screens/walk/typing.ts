@@ -216,6 +216,8 @@ export async function walkTyping(
     await settle();
     const asks = (await question.count()) > 0;
     if (asks) await question.getByRole('button').last().click();
+    // `take` can press the form's button while the question still closes, which no owner can
+    if (asks) await settle();
     return asks;
   }
   async function escape() {
