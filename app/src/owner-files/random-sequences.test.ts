@@ -1,14 +1,14 @@
 /**
  * The owner and agents work in one folder at random, then the owner restores it or undoes a change. Every text names who
- * wrote it, so the test knows what has to be there afterwards. Set RANDOM_WORK to "1000" to try that many cases, or to
- * "5000 1000" to begin with case 5000.
+ * wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how to try more cases.
  */
 import { copyFileSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
-import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { failuresOf, type Pick } from '../../../tests/support/random-cases.ts';
+import { origin, talk } from '../../../tests/support/work-place.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { changes, difference, undo } from './conversation-changes.ts';
@@ -68,14 +68,7 @@ const ACTS: Record<Event['who'], Event['act'][]> = {
   tool: ['write', 'edit'],
 };
 
-function makeCase(seed: number): Case {
-  let state = seed * 2654435761;
-  function pick<Item>(all: readonly Item[]): Item {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return all[((mixed ^ (mixed >>> 14)) >>> 0) % all.length]!;
-  }
+function makeCase(pick: Pick): Case {
   const events = Array.from({ length: pick([3, 4, 5, 6, 7]) }, (): Event => {
     const who = pick(['owner', 'owner', 'command', 'command', 'tool'] as const);
     const isNewRun = pick([true, false, false]);
@@ -306,33 +299,11 @@ async function tryOut({ events, end, which }: Case, home: string) {
   return { story, faults };
 }
 
-/** Leaves out all events without which the same fault still appears. */
-async function shortest(failing: Case, fault: string, home: string): Promise<Case> {
-  for (const event of failing.events) {
-    const events = failing.events.filter((other) => other !== event);
-    for (const which of [0, 1, 2, 3]) {
-      const { faults } = await tryOut({ ...failing, events, which }, home);
-      if (faults.includes(fault)) return shortest({ ...failing, events, which }, fault, home);
-    }
-  }
-  return failing;
-}
-
 test('a restore or an undo after random work loses nothing of the owner’s', { timeout: 1e7 }, async () => {
-  const numbers = (process.env['RANDOM_WORK'] ?? '').split(' ').filter(Boolean).map(Number);
-  const [count = 16, first = 1] = numbers.reverse();
-  const cases = [...knownCases(), ...Array.from({ length: count }, (_, index) => makeCase(first + index))];
-  const failures: string[] = [];
-  while (cases.length) {
-    const home = (await makePlace()).computer.at('');
-    const some = cases.splice(0, 8);
-    const tried = await Promise.all(some.map((one) => tryOut(one, home)));
-    for (const [index, { faults }] of tried.entries()) {
-      if (!faults[0]) continue;
-      const failing = await shortest(some[index]!, faults[0], home);
-      const { story } = await tryOut(failing, home);
-      failures.push([`${faults[0]}: ${lineOf(failing)}`, ...story].join('\n  '));
-    }
-  }
-  expect(failures.join('\n')).toBe('');
+  const simpler = (failing: Case) =>
+    failing.events.flatMap((event) => {
+      const events = failing.events.filter((other) => other !== event);
+      return [0, 1, 2, 3].map((which) => ({ ...failing, events, which }));
+    });
+  expect(await failuresOf({ known: knownCases(), make: makeCase, tryOut, simpler, lineOf })).toBe('');
 });
