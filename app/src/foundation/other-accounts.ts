@@ -2,7 +2,8 @@
 // accounts, but tells who owns a file, who may write it, and which programs were active.
 import { lstatSync } from './exact-names.ts';
 import { knowsOwners } from './mounts.ts';
-import { activeSince, factsOfProgram, type WrittenSoFar } from './programs-using-files.ts';
+import { openForWriting } from './open-elsewhere.ts';
+import { activeSince, factsOfProgram, holdersOf, type WrittenSoFar } from './programs-using-files.ts';
 
 const GROUP_WRITES = 0o020;
 const ANYBODY_WRITES = 0o002;
@@ -10,6 +11,17 @@ const ANYBODY_WRITES = 0o002;
 interface Written {
   path: string;
   isNew: boolean;
+}
+
+/** Whether other accounts' programs may write a file, judged by its mode; an access list shows as the group's rights. */
+export const isShared = ({ uid, mode }: { uid: number; mode: number }) =>
+  uid !== process.getuid?.() || (mode & (GROUP_WRITES | ANYBODY_WRITES)) > 0;
+
+/** Those of the files that programs of other accounts may have open for writing. Empty on other systems than Linux. */
+export async function openToOthers(files: string[]): Promise<string[]> {
+  const open = await openForWriting(files);
+  const own = open.size ? await holdersOf(open) : new Map();
+  return [...open].filter((path) => !own.has(path));
 }
 
 /** The files that another account's program may have written since `before`. Empty on other systems than Linux. */

@@ -1,6 +1,16 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -13,6 +23,7 @@ import { changes, undo } from './conversation-changes.ts';
 import { copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
+import { choose } from './work-places.ts';
 
 /** A shop that keeps its database open, takes an order for each line it reads, and answers with all orders. */
 const SHOP = `
@@ -251,10 +262,21 @@ test.runIf(hasPython)('a private copy brings a database back with its journal, o
   expect(now()).toBe('ok 3'); // "cake" was only in the journal
 });
 
-test.runIf(hasPython).each(['restore', 'undo'])(
+/** A folder on another disk than the app's data. */
+async function placeOnOtherDisk() {
+  const folder = mkdtempSync('/dev/shm/shop ');
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  await makePlace();
+  await choose(talk, folder);
+  return { folder, at: (name: string) => join(folder, name) };
+}
+
+const hasOtherDisk = existsSync('/dev/shm') && statSync('/dev/shm').dev !== statSync(tmpdir()).dev;
+
+test.runIf(hasPython).each(['restore', 'undo', ...(hasOtherDisk ? ['restore on another disk'] : [])])(
   'orders that a shop takes after an agent has deleted its database come back (%s)',
   async (way) => {
-    const { folder, at } = await makePlace({ page: 'old' });
+    const { folder, at } = await (way.includes('disk') ? placeOnOtherDisk() : makePlace({ page: 'old' }));
     const shop = `import sqlite3, signal, time
 shop = sqlite3.connect('shop.db', isolation_level=None)
 shop.execute('PRAGMA journal_mode=WAL')

@@ -77,12 +77,15 @@ if act == 'compare':
   print('same' if content(saved(one, scratch), scratch + b'-3') == content(present, scratch + b'-4') else 'changed')
 `;
 
+/** Whether a file of this size may be a database. */
+export const hasWholePages = (size: number) => size > 0 && size % SMALLEST_PAGE === 0;
+
 export async function isDatabase(path: string): Promise<boolean> {
   const size = await stat(path).then(
     (found) => found.size,
     () => 0,
   );
-  if (!size || size % SMALLEST_PAGE) return false; // a damaged database is restored as a plain file
+  if (!hasWholePages(size)) return false; // a damaged database is restored as a plain file
   const file = await open(path, 'r').catch(() => undefined);
   try {
     const bytes = Buffer.alloc(BEGINNING.length);

@@ -34,7 +34,11 @@ vi.mock('../foundation/programs-using-files.ts', async (original) => ({
   writtenSoFar: async () => new Map(),
 }));
 vi.mock('../foundation/open-elsewhere.ts', () => ({ openForWriting: async () => new Set() }));
-vi.mock('../foundation/other-accounts.ts', () => ({ writtenByOthers: async () => new Set() }));
+vi.mock('../foundation/other-accounts.ts', async (original) => ({
+  ...(await original<object>()),
+  openToOthers: async () => [],
+  writtenByOthers: async () => new Set(),
+}));
 vi.mock('../foundation/file-attributes.ts', async (original) => ({
   ...(await original<object>()),
   attributesOf: async () => new Map(),

@@ -8,20 +8,20 @@
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import { link, lstat, mkdir, open, rm } from '../foundation/exact-names.ts';
+import { lstat, mkdir, open } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
 import { changedAt, disksBelow, hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
-import { writtenByOthers } from '../foundation/other-accounts.ts';
+import { isShared, openToOthers, writtenByOthers } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { isBinary as hasBinaryBytes } from '../foundation/text-file.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { countWritten, type Written } from '../foundation/written-by-ended.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
-import { besideJournal, isDatabase, JOURNALS } from './databases.ts';
+import { besideJournal, hasWholePages, isDatabase, JOURNALS } from './databases.ts';
 import { identityOf, isDeleted, type FolderIdentity } from './deleted-folder.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
@@ -34,6 +34,7 @@ import {
   type SurveyedFile,
   type SurveyedLink,
 } from './folder-survey.ts';
+import { copyDeleted, heldFacts, hold, keepDeleted, letGo, writtenByAnybody } from './held-files.ts';
 import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
 import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
 import {
@@ -134,6 +135,8 @@ interface Watched {
   seenAt: number;
   /** When each file was last written, or moved here, in milliseconds since 1970. Programs can't set this time. */
   touchedAt: Map<string, number>;
+  /** Files that other accounts' programs may write and that may be databases, judged by their size. */
+  sharedFiles: string[];
   /** The disks that were mounted inside the folder, by path. */
   disks: Map<string, string>;
   /** Folders that are skipped, because a tool can make them again. */
@@ -311,6 +314,7 @@ async function lookForOthers(folder: string, step: Step) {
 /** Records what running programs have changed so far, those of all conversations if none is given. */
 export async function catchUp(conversation?: string) {
   await unfinishedSteps.clear();
+  await copyDeleted();
   const isWanted = ({ conversation_id }: Step) => !conversation || conversation_id === conversation;
   await Promise.all(
     [...watched.values()].map((it) =>
@@ -452,6 +456,7 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
     doubtful: new Set<string>(),
     byOthers: new Map(),
     touchedAt: new Map(),
+    sharedFiles: [],
     disks: disksBelow(rest.folder),
     kept: new Map(kept),
     held: new Map(held),
@@ -504,6 +509,7 @@ async function listFolder(folder: string): Promise<Watched> {
     files: await statesOf(folder, files),
     seenAt,
     touchedAt: touchedAmong(files),
+    sharedFiles: sharedAmong(files),
     disks: disksBelow(folder),
     remade,
     repositories,
@@ -575,7 +581,8 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const madeMarks = changedMarks.filter(([rel]) => !isSwapped(rel));
   const { remade, repositories } = found;
   const touchedAt = touchedAmong(found.files);
-  Object.assign(it, { files, links, marks, seenAt, touchedAt, disks, remade, repositories });
+  const sharedFiles = sharedAmong(found.files);
+  Object.assign(it, { files, links, marks, seenAt, touchedAt, sharedFiles, disks, remade, repositories });
   await noteNextChanges(placesOf(it));
   const moved = await movedByPrograms(it, changes);
   const unlinked = await unlinkedAmong(it, changes, moved);
@@ -664,6 +671,9 @@ function touchedAmong(files: SurveyedFile[]): Map<string, number> {
   return touched;
 }
 
+const sharedAmong = (files: SurveyedFile[]) =>
+  files.filter((file) => hasWholePages(file.size) && isShared(file)).map(({ rel }) => rel);
+
 /** The paths of the files, and when each was last written or moved. */
 const placesOf = ({ folder, touchedAt }: Watched) =>
   [...touchedAt].map(([rel, time]): [string, number] => [join(folder, rel), time]);
@@ -706,6 +716,7 @@ async function noteFor(
   const places = changes.map(({ rel }) => join(it.folder, rel));
   const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
   const stillOpen = await ownersWriters(unlinked.size ? places : [], { isDeleted: true });
+  const openToAnybody = await writtenByAnybody([...unlinked.values()]);
   for (const change of changes) {
     const place = join(it.folder, change.rel);
     const path = unlinked.get(change.rel);
@@ -721,7 +732,7 @@ async function noteFor(
         held: {
           path,
           state: isOwners ? change.was : await stateNow(path),
-          ...(!stillOpen.has(place) && { wasClosed: true as const }),
+          ...(!stillOpen.has(place) && !openToAnybody.has(path) && { wasClosed: true as const }),
         },
       }),
       ...(written && ({ wasWritten: true } as const)),
@@ -873,22 +884,17 @@ async function keptVersion(
   return saved && isSameState(await stateNow(saved), was) ? saved : '';
 }
 
-/**
- * Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. Not
- * possible on another disk than the app's data.
- */
+/** Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. */
 async function holdOpenFiles(it: Watched, point: string) {
-  for (const place of await ownersOpenFiles(it.folder)) {
+  const databases: string[] = [];
+  for (const rel of it.sharedFiles)
+    if (await isDatabase(join(it.folder, rel))) databases.push(join(it.folder, rel));
+  for (const place of [...(await ownersOpenFiles(it.folder)), ...(await openToOthers(databases))]) {
     const rel = pathBelow(it.folder, place);
     if (it.held.has(rel) || besideJournal(rel) || !(await stateNow(place))) continue;
     const path = laterCopy(point);
     await mkdir(dirname(path), { recursive: true });
-    await link(place, path).then(
-      () => it.held.set(rel, path),
-      () => {},
-    );
-    // the journal needs a second name too: nothing moves its data into a deleted database any more
-    if (await isDatabase(place)) await link(`${place}-wal`, `${path}-wal`).catch(() => {});
+    if (await hold(place, path)) it.held.set(rel, path);
     for (const name of [path, `${path}-wal`]) {
       const linked = await lstat(name).catch(() => undefined);
       if (linked) it.timesOfLinks.add(linked.ctimeMs);
@@ -897,8 +903,7 @@ async function holdOpenFiles(it: Watched, point: string) {
 }
 
 async function releaseHeld({ held, timesOfLinks }: Watched) {
-  for (const path of held.values())
-    for (const part of ['', ...JOURNALS]) await rm(path + part, { force: true });
+  for (const path of held.values()) await letGo(path);
   held.clear();
   timesOfLinks.clear();
 }
@@ -909,8 +914,9 @@ async function unlinkedAmong({ folder, held }: Watched, changes: FileChange[], m
   for (const { rel, now } of changes) {
     const [place, path] = [join(folder, rel), held.get(rel)];
     if (!path || moved.has(place)) continue;
-    const [present, old] = await Promise.all([place, path].map((each) => lstat(each).catch(() => undefined)));
-    if (!now || (old && present?.ino !== old.ino)) unlinked.set(rel, path);
+    const [present, old] = [await lstat(place).catch(() => undefined), await heldFacts(path)];
+    if (!old || (now && present?.ino === old.ino)) continue;
+    if (await keepDeleted(path)) unlinked.set(rel, path);
   }
   return unlinked;
 }
@@ -921,8 +927,8 @@ async function movedByPrograms({ folder, held }: Watched, changes: FileChange[])
   const made = changes.filter(({ was, now }) => !was && now).map(({ rel }) => join(folder, rel));
   for (const { rel, now } of changes) {
     const path = now ? undefined : held.get(rel);
-    const old = path && (await lstat(path).catch(() => undefined));
-    for (const place of old && old.nlink > 1 ? made : []) {
+    const old = path ? await heldFacts(path) : undefined;
+    for (const place of old?.isElsewhere ? made : []) {
       const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
       if (!old || ino !== old.ino || dev !== old.dev) continue;
       // if the owner's program is still writing the file, an agent may have renamed it, not the program

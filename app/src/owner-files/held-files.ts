@@ -1,0 +1,148 @@
+/**
+ * Second names for files that programs have open, so that an agent can't destroy what they write by deleting the first.
+ * On the disk of the app's data this is a hard link. On another disk the app opens the file itself, and if an agent
+ * deletes it, copies it after each change until no program writes it any more.
+ */
+import type { FileHandle } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { copyWithTime } from '../foundation/atomic-write.ts';
+import { link, lstat, open, rename, rm } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
+import { openForWriting } from '../foundation/open-elsewhere.ts';
+import { ownersWriters } from '../foundation/programs-using-files.ts';
+import { makeTurns } from '../foundation/turns.ts';
+import { isDatabase, JOURNALS } from './databases.ts';
+
+/** How often deleted files are looked at, and how many times as long as its last copy took a file has rest. */
+const LOOK_MS = 5000;
+const REST = 20;
+
+interface OpenFile {
+  place: string;
+  /** The file itself by an empty text, and a database's journal by its ending. */
+  parts: Map<string, FileHandle>;
+  /** Set once an agent has deleted the file. */
+  deleted?: { copied: string; restsUntil: number };
+}
+
+/** The files that the app keeps open, by their second names. */
+const openFiles = new Map<string, OpenFile>();
+const turns = makeTurns();
+let timer: NodeJS.Timeout | undefined;
+
+/** Gives a file the second name `path`. A database's journal gets one too: nothing would move its data any more. */
+export async function hold(place: string, path: string): Promise<boolean> {
+  const endings = (await isDatabase(place)) ? ['', '-wal'] : [''];
+  const parts = new Map<string, FileHandle>();
+  for (const ending of endings) {
+    const isLinked = await link(place + ending, path + ending).then(
+      () => true,
+      () => false,
+    );
+    const file = isLinked ? undefined : await open(place + ending, 'r').catch(() => undefined);
+    if (file) parts.set(ending, file);
+    else if (!isLinked && !ending) return false;
+  }
+  if (parts.has('')) openFiles.set(path, { place, parts });
+  else for (const file of parts.values()) await file.close();
+  return true;
+}
+
+/** Gives up a file's second name. */
+export async function letGo(path: string) {
+  await close(path);
+  for (const ending of ['', ...JOURNALS]) await rm(path + ending, { force: true });
+}
+
+async function close(path: string) {
+  const { parts } = openFiles.get(path) ?? {};
+  openFiles.delete(path);
+  for (const file of parts?.values() ?? []) await file.close();
+}
+
+/** The facts of a file with a second name. `isElsewhere` tells whether it still has another name. */
+export async function heldFacts(path: string) {
+  const file = openFiles.get(path)?.parts.get('');
+  const found = await (file ? file.stat() : lstat(path)).catch(() => undefined);
+  return found && { ino: found.ino, dev: found.dev, isElsewhere: found.nlink > (file ? 0 : 1) };
+}
+
+/** Those of the second names whose files some program may still be writing. */
+export async function writtenByAnybody(paths: string[]): Promise<Set<string>> {
+  const names = new Map(
+    paths.map((path) => {
+      const file = openFiles.get(path)?.parts.get('');
+      return [file ? nameOf(file) : path, path];
+    }),
+  );
+  return new Set([...(await openForWriting([...names.keys()]))].map((name) => names.get(name)!));
+}
+
+/**
+ * Keeps a file that has lost its first name: from then on `path` is a link to it or an up-to-date copy. False if nothing
+ * is kept, since the file was only moved: what programs write into it isn't lost then.
+ */
+export async function keepDeleted(path: string): Promise<boolean> {
+  const own = openFiles.get(path);
+  if (!own) return true;
+  if ((await heldFacts(path))?.isElsewhere && !(await isDatabase(nameOf(own.parts.get('')!)))) {
+    await close(path);
+    return false;
+  }
+  own.deleted = { copied: '', restsUntil: 0 };
+  await copyDeleted();
+  lookAgain();
+  return isThere(path);
+}
+
+function lookAgain() {
+  clearTimeout(timer);
+  const isNeeded = [...openFiles.values()].some(({ deleted }) => deleted);
+  if (isNeeded) timer = setTimeout(() => void copyDeleted(Date.now()).finally(lookAgain), LOOK_MS).unref();
+}
+
+/** Copies what programs have written into deleted files. With `now`, leaves out files that were copied just before. */
+export async function copyDeleted(now = Infinity) {
+  const due = [...openFiles].filter(([, { deleted }]) => deleted && deleted.restsUntil <= now);
+  for (const [path, file] of due)
+    await turns
+      .take([path], () => copyOne(path, file))
+      .catch((failure: Error) =>
+        console.error(`what a program wrote into ${file.place} was not kept: ${failure.message}`),
+      );
+}
+
+async function copyOne(path: string, file: OpenFile) {
+  const { place, parts, deleted } = file;
+  if (!deleted || openFiles.get(path) !== file) return;
+  if (!(await isThere(dirname(path)))) return close(path); // the restore point was deleted
+  const beganAt = Date.now();
+  const names = [...parts.values()].map(nameOf);
+  // asked before the copy, so that the last copy has all that was written
+  const isWritten =
+    (await openForWriting(names)).size > 0 || (await ownersWriters([place], { isDeleted: true })).size > 0;
+  const seen = await stateOf(file);
+  if (seen !== deleted.copied) {
+    const fresh = `${path}.new`;
+    for (const [ending, part] of parts) {
+      await rm(fresh + ending, { force: true });
+      await copyWithTime(nameOf(part), fresh + ending);
+    }
+    // a copy made while a program wrote may be of no use, so the one before it stays until the next look
+    const isWhole = (await stateOf(file)) === seen;
+    if (isWhole || !deleted.copied)
+      for (const ending of parts.keys()) await rename(fresh + ending, path + ending);
+    if (isWhole) deleted.copied = seen;
+  }
+  deleted.restsUntil = beganAt + (Date.now() - beganAt) * REST;
+  if (!isWritten && seen === deleted.copied) await close(path);
+}
+
+/** A text that differs once a program has written to the file. */
+async function stateOf({ parts }: OpenFile): Promise<string> {
+  const found = await Promise.all([...parts.values()].map((part) => part.stat()));
+  return found.map(({ size, mtimeMs }) => `${size} ${mtimeMs}`).join();
+}
+
+/** A path by which this process and its children can open the file, even if it is deleted. */
+const nameOf = ({ fd }: FileHandle) => `/proc/${process.pid}/fd/${fd}`;
