@@ -3,8 +3,11 @@
 import { createHash } from 'node:crypto';
 import { readingStream, readSmallFile, stat } from './exact-names.ts';
 
-/** A file up to this size is read whole, which takes a third of the time of reading it in pieces. */
-const SMALL = 64 * 1024;
+/**
+ * A file up to this size is read whole, which takes a third of the time of reading it in pieces. Only the content of such
+ * files is compared where that isn't needed for certain.
+ */
+export const SMALL = 64 * 1024;
 
 /** A string is hashed as UTF-8. */
 export function sha256(data: string | Uint8Array): string {

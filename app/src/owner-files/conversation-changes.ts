@@ -2,13 +2,14 @@
  * The files that a conversation changed. The activity log has what its agent wrote. What the agent's programs changed
  * is found by comparing folders.
  */
-import { basename, dirname, extname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { existsSync, lstat, onDisk, rmdir, symlink } from '../foundation/exact-names.ts';
 import { ACCESS_LIST, attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
+import { numberedName } from '../foundation/numbered-name.ts';
 import { ownersWriters, refuseIfOpen, refuseWhileOpen } from '../foundation/programs-using-files.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { loadText, textBeside, type TextFile } from '../foundation/text-file.ts';
@@ -289,11 +290,9 @@ const isDone = (work: Promise<void>) =>
 /** Saves the earlier version under a free name, such as "prices (2).csv", since another file has its own by now. */
 async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose): Promise<WorkUndone> {
   if (!existsSync(before)) return refusal('backup_gone');
-  const ending = extname(place);
-  const nameWith = (count: number) => `${place.slice(0, place.length - ending.length)} (${count})${ending}`;
   let count = 2;
-  while (existsSync(nameWith(count))) count++;
-  const target = nameWith(count);
+  while (existsSync(numberedName(place, count))) count++;
+  const target = numberedName(place, count);
   await foldJournals(before);
   await writeAsOwner({ source: before, target, keepsTime: true, row: { owner_id: owner, answer: 'undo' } });
   await noteChanges({

@@ -4,7 +4,7 @@
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { entriesOf, lstat, lstatSync, readFile, readlink } from '../foundation/exact-names.ts';
-import { sha256File } from '../foundation/file-digest.ts';
+import { sha256File, SMALL } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { modeOf } from './folder-permissions.ts';
@@ -18,8 +18,6 @@ export type Marks = Map<string, string>;
 
 /** Folders of repositories that hold commits. Restoring these folders only adds commits, so the owner loses nothing. */
 const COMMITS = /^(objects|refs|store|pristine|w?cache|tmp)$/;
-/** In a repository, the mark of a file also depends on its content, except for files larger than this. */
-const SMALL = 64 * 1024;
 const MOST_AT_ONCE = 3;
 const OTHER_HISTORY = /^\.(hg|svn)$/i;
 /** The files that tell what is checked out, in repositories of git, Mercurial and Subversion. */
@@ -154,8 +152,8 @@ function listedAs(rel: string, marks: Marks): string[] {
 }
 
 /**
- * The present mark of a link, folder or file; empty if nothing is at the path. The content of a file only counts in a
- * repository, since other files are compared by their content anyway.
+ * The present mark of a link, folder or file; empty if nothing is at the path. The content of a file only counts if the
+ * file is small and in a repository, since other files are compared by their content anyway.
  */
 export async function markAt(folder: string, rel: string, isInRepository: boolean): Promise<string> {
   const path = join(folder, rel);

@@ -1,7 +1,7 @@
 /** Tells the owner's changes from those of agents. Changes by this app count as an agent's. */
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
-import { sha256File } from '../foundation/file-digest.ts';
+import { sha256File, SMALL } from '../foundation/file-digest.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
@@ -10,7 +10,6 @@ import { holdsNothing, isDatabase } from './databases.ts';
 import {
   changesSince,
   isSameState,
-  SMALL,
   stateNow,
   type FileChange,
   type FileState,

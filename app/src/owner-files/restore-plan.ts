@@ -1,9 +1,10 @@
 /** Finds out how a folder differs from a restore point. Preview, restore and "Changes" all use this module. */
-import { dirname, join, parse, sep } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { lstat, lstatSync, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { changedAt } from '../foundation/mounts.ts';
+import { numberedName } from '../foundation/numbered-name.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
@@ -327,10 +328,9 @@ async function offerBeside(
       (await digestOf(copy)) === (await digestOf(join(folder, other)));
     const alike = [...sizes].flatMap(([other, otherSize]) => (otherSize === size ? other : []));
     if (!size) continue;
-    const { dir, name, ext } = parse(rel);
     let beside = '';
     for (let count = 2; !beside; count++) {
-      const path = join(dir, `${name} (${count})${ext}`);
+      const path = numberedName(rel, count);
       const isTaken = isSaved.has(path) || newer.has(path) || (await isThere(join(folder, path)));
       if (!isTaken || (await hasContent(path))) beside = path;
     }

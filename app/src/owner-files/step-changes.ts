@@ -1,7 +1,7 @@
 /** Records which files agents' commands and programs changed. The activity log only knows the app's own writes. */
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
-import { sha256File } from '../foundation/file-digest.ts';
+import { sha256File, SMALL } from '../foundation/file-digest.ts';
 import { openLineLog } from '../foundation/line-log.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { parsed } from '../shared/json-text.ts';
@@ -9,8 +9,6 @@ import { besideJournal, isDatabase, isJournal, JOURNALS } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 
 const LARGEST_RECORD = 4 * 1024 * 1024;
-/** Up to this size, files are also compared by their content if they got an old date. */
-export const SMALL = 64 * 1024;
 /** A file that was changed later than its date says, by more than this, got the date from a program such as `unzip`. */
 const DATED_MS = 2000;
 const MOST_AT_ONCE = 3;

@@ -3,6 +3,7 @@ import { open, readFile, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, parse } from 'node:path';
 import { errorCode } from '../../foundation/file-errors.ts';
 import { fittingName } from '../../foundation/fitting-name.ts';
+import { numberedName } from '../../foundation/numbered-name.ts';
 import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { fileGuard } from '../../permissions/guarded-files.ts';
 import { apiUpload } from '../../platform/client.ts';
@@ -138,9 +139,8 @@ async function harmlessName(folder: string, wanted: string): Promise<string> {
 }
 
 async function createFreely(folder: string, wanted: string) {
-  const { name: stem, ext } = parse(wanted);
   for (let count = 1; ; count++) {
-    const name = count === 1 ? wanted : `${stem} (${count})${ext}`;
+    const name = numberedName(wanted, count);
     try {
       return { name, file: await open(join(folder, name), 'wx') };
     } catch (failure) {
