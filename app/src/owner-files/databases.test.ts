@@ -451,6 +451,36 @@ test.runIf(process.platform === 'linux')('a log goes on in the same file', async
   await expect.poll(log).toBe('one\ntwo\nthree\n');
 });
 
+test.runIf(process.platform === 'linux')(
+  "orders that a program adds to a list after an agent's `sed -i` has replaced it come back, also if it had newer ones",
+  async () => {
+    const { folder, at } = await makePlace({ 'orders.csv': 'bread\n', page: 'old' });
+    const shop = `exec 3>> orders.csv; trap 'echo rolls >&3' USR1; trap 'echo rye >&3; exit' USR2
+      while true; do sleep .05; done`;
+    const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
+    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+    await expect.poll(() => existsSync(`/proc/${pid}/fd/3`)).toBe(true);
+    const runs = async (command: string) => {
+      const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };
+      const end = await beforeStep(folder, origin, request);
+      execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+      await end?.();
+    };
+    await runs('echo new > page');
+    process.kill(pid, 'SIGUSR1');
+    await expect.poll(() => readFileSync(at('orders.csv'), 'utf8')).toBe('bread\nrolls\n');
+    await runs('sed -i s/colour/color/ *');
+    process.kill(pid, 'SIGUSR2');
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+
+    const [point] = (await points.list()).reverse();
+    const preview = await points.preview(point!.id);
+    expect(preview.ok && preview.files.filter(({ yours }) => yours)).toEqual([]);
+    expect(await points.restore(point!.id, preview.ok ? preview.files : [])).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ 'orders.csv': 'bread\nrolls\nrye\n', page: 'old' });
+  },
+);
+
 test.runIf(hasPython).each(['', 'PRAGMA journal_mode=WAL'])(
   "a database that an agent moved away comes back over the empty one that the shop's program then made (%j)",
   async (opening) => {

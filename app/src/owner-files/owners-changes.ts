@@ -347,7 +347,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
       }
       const isGone = now.state === null;
-      const yours = isGone ? undefined : before.yours;
+      // if a program went on writing to the replaced file, the owner's latest work is there, not in the agent's file
+      const yours = isGone || wasOpen ? undefined : before.yours;
       const itself = was.copy || before.copy;
       // an agent may have written the whole file anew, so its version needn't have what the owner wrote
       const last = wasOpen ? itself || before.owners : before.owners || itself;
