@@ -45,6 +45,8 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
 
 /** The text of a row as the owner sees it. `innerText` works only while the row is laid out. */
 export function wordsOf({ element, body }: MessageRow): string {
+  // forcing the layout of a row in sight would take away its `innerText` until the next frame
+  if (body.checkVisibility({ contentVisibilityAuto: true })) return body.innerText;
   forceLayout(element);
   const words = body.innerText;
   endForcedLayout(element);
