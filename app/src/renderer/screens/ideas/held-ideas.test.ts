@@ -42,6 +42,22 @@ test('a failed refresh keeps the ideas and their place; a failed change of filte
   expect(await settle(held.more(), ideas(3))).toBe('food 0');
 });
 
+test('after a failure scrolling asks for nothing and the text stays; “Try again” goes on where it failed', async () => {
+  const { held, asked, settle, state } = stage();
+  await settle(held.start('food'));
+  await held.moreByScrolling();
+  expect(asked).toHaveLength(1);
+  expect(state.trouble).toMatchObject({ key: 'load_failed' });
+  expect(await settle(held.retry(), ideas(PAGE))).toBe('food 0');
+
+  held.fail(new Error('No ideas'));
+  expect(await settle(held.moreByScrolling(), ideas(PAGE))).toBe('food 60');
+  expect(state.trouble).toMatchObject({ key: 'generate_failed' });
+  await settle(held.moreByScrolling());
+  expect(await settle(held.retry(), ideas(3))).toBe('food 120');
+  expect(state).toMatchObject({ trouble: undefined, ideas: { length: 2 * PAGE + 3 } });
+});
+
 test('a late page of the previous filter is dropped, and ideas generated during loading are kept', async () => {
   const { held, asked, state } = stage();
   const loads = [held.start('food'), held.start('legal')];

@@ -7,12 +7,16 @@ interface IdeaSource {
   page(offset: number, category?: Category): Promise<AppIdea[]>;
 }
 
+/** The first page, which replaces the list, or the next one, which continues it. */
+type Part = 'first' | 'further';
+
 interface IdeasState {
   ideas: AppIdea[];
   filter?: Category;
-  loading?: 'first' | 'further';
+  loading?: Part;
   hasMore: boolean;
-  trouble?: { key: 'load_failed' | 'generate_failed'; failure: unknown };
+  trouble?:
+    { key: 'load_failed'; failure: unknown; part: Part } | { key: 'generate_failed'; failure: unknown };
 }
 
 export type HeldIdeas = ReturnType<typeof heldIdeas>;
@@ -42,15 +46,16 @@ export function heldIdeas(
     onChange();
   }
 
-  async function load(loading: 'first' | 'further') {
+  async function load(loading: Part) {
     const isWanted = begin();
     const from = loading === 'first' ? 0 : offset;
-    change({ loading, trouble: undefined });
+    const staysTold = loading === 'further' && state.trouble?.key === 'generate_failed';
+    change({ loading, trouble: staysTold ? state.trouble : undefined });
     let page: AppIdea[];
     try {
       page = await source.page(from, state.filter);
     } catch (failure) {
-      if (isWanted()) change({ loading: undefined, trouble: { key: 'load_failed', failure } });
+      if (isWanted()) change({ loading: undefined, trouble: { key: 'load_failed', failure, part: loading } });
       return;
     }
     if (!isWanted()) return;
@@ -74,6 +79,17 @@ export function heldIdeas(
     if (!state.loading && state.hasMore) await load('further');
   }
 
+  /**
+   * Loads the next page because the owner has scrolled near the end. After a failure only a button loads: every further
+   * scroll would ask the platform again, and hide what the owner is being told.
+   */
+  async function moreByScrolling() {
+    if (state.trouble?.key !== 'load_failed') await more();
+  }
+
+  /** Loads what couldn't be loaded, so that an owner far down the list stays there. */
+  const retry = () => load(state.trouble?.key === 'load_failed' ? state.trouble.part : 'first');
+
   /** Adds generated ideas, which belong to the filter that is active now. */
   function take(made: AppIdea[]) {
     generated.unshift(...made.map((idea): Generated => [idea, state.filter]));
@@ -82,7 +98,7 @@ export function heldIdeas(
 
   return {
     state: state as Readonly<IdeasState>,
-    ...{ start, more, take },
+    ...{ start, more, moreByScrolling, retry, take },
     fail: (failure: unknown) => change({ trouble: { key: 'generate_failed', failure } }),
     forgetTrouble: () => change({ trouble: undefined }),
   };

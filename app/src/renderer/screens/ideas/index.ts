@@ -25,7 +25,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const parts = [
     directionForm(ctx, held, routes.generate),
     categoryChips(held),
-    troubleBox(ctx, held, refresh),
+    troubleBox(ctx, held),
     ideaList(held, openIdea),
   ];
   let opened: { idea: AppIdea; sheet: HTMLDialogElement } | undefined;
@@ -49,7 +49,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     ),
   );
   ctx.listen(root, 'scroll', () => {
-    if (root.scrollHeight - root.scrollTop - root.clientHeight <= NEAR_END) void held.more();
+    if (root.scrollHeight - root.scrollTop - root.clientHeight <= NEAR_END) void held.moreByScrolling();
   });
   void refresh();
   return { refresh, placeOf };
@@ -117,9 +117,9 @@ function categoryChips(held: HeldIdeas) {
   };
 }
 
-function troubleBox(ctx: ScreenContext, held: HeldIdeas, reload: () => unknown) {
+function troubleBox(ctx: ScreenContext, held: HeldIdeas) {
   const sentence = new Text();
-  const retry = button('', t('request_retry'), reload);
+  const retry = button('', t('request_retry'), held.retry);
   const node = troubleNote(sentence, retry);
   node.classList.add('ideas-trouble');
   return {
