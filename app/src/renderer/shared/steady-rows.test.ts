@@ -10,7 +10,7 @@ test('a row that has gone keeps its place, one that stays is the fresh one, and 
   expect([...gone]).toEqual(['a']);
 });
 
-test('nothing is drawn between press and release, and then the click comes first; a leave lets the rows go', async () => {
+test('nothing is drawn between press and release, and then the click comes first; a leave lets the rows go, and so does a click for others', async () => {
   const [page, place] = [new EventTarget(), new EventTarget()];
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   const drawList = vi.fn();
@@ -24,4 +24,10 @@ test('nothing is drawn between press and release, and then the click comes first
   expect([drawList.mock.calls.length, places.isHeld()]).toEqual([1, true]);
   place.dispatchEvent(new Event('pointerleave'));
   expect([drawList.mock.calls.length, places.isHeld()]).toEqual([2, false]);
+
+  place.dispatchEvent(new Event('pointerdown'));
+  page.dispatchEvent(new Event('pointerup'));
+  places.forget();
+  places.draw();
+  expect(drawList).toHaveBeenCalledTimes(3);
 });

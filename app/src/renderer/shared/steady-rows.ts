@@ -23,7 +23,7 @@ export interface SteadyRows {
   rowsFor(list: HTMLElement, rows: HTMLElement[]): HTMLElement[];
   /** Whether removed rows keep their place now. */
   isHeld(): boolean;
-  /** Lets the list show other rows at once. Call it for a click that asks for other rows, such as "Show more". */
+  /** Lets the list show other rows at once. Call it in a click that asks for other rows, such as "Show more". */
   forget(): void;
 }
 
@@ -69,6 +69,7 @@ export function steadyRows(place: HTMLElement, drawList: () => void): SteadyRows
       return rows;
     },
     isHeld: () => isHeld,
-    forget: () => void (isHeld = false),
+    // the press is over too: its timer may come later than the rows that the click has asked for
+    forget: () => void (isHeld = isPressing = false),
   };
 }
