@@ -99,6 +99,7 @@ export function Dialog({
     show(node);
     /** Reopens the dialog and asks before input is lost: a second Escape closes it even if `cancel` prevents that. */
     const reopen = () => {
+      if (node.open) return; // the event is of an earlier closing: the owner has left the screen and come back at once
       show(node);
       void ask();
     };
