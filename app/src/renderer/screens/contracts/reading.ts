@@ -2,13 +2,15 @@ import type { Shell } from './shell.ts';
 
 /** Reads something from the platform. `changed` runs after each change of `state`. A failure leaves the last answer. */
 export function readingOf<Answer>(
-  { ctx, readings }: Shell,
+  { ctx, readings }: Pick<Shell, 'readings'> & { ctx: Pick<Shell['ctx'], 'newest'> },
   load: () => Promise<Answer>,
   changed: () => void,
 ) {
   const begin = ctx.newest();
   const state = { answer: undefined as Answer | undefined, failure: undefined as unknown, isLoading: true };
-  async function read() {
+  let latest: Promise<void> | undefined;
+
+  async function ask() {
     const isWanted = begin();
     Object.assign(state, { failure: undefined, isLoading: true });
     changed();
@@ -22,6 +24,12 @@ export function readingOf<Answer>(
     }
     state.isLoading = false;
     changed();
+  }
+
+  /** Resolves once the answer is in `state`. If the platform is asked again meanwhile, that is the later answer. */
+  async function read() {
+    latest = ask();
+    for (let awaited; awaited !== latest;) await (awaited = latest);
   }
   readings.add(read);
   return { state, read };
