@@ -17,8 +17,12 @@ interface Memory extends AvatarList {
   /** The avatar in the editor. */
   open?: OpenAvatar;
   query: string;
-  /** How often the list was requested. Only the answer to the latest request is used. */
+  /** How often the list was requested. */
   reads: number;
+  /** Which of these requests the list comes from. */
+  readBy: number;
+  /** How many avatars were saved here. */
+  saves: number;
   /** Paints the mounted screen. */
   paint(): void;
 }
@@ -36,6 +40,8 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     isDenied: false,
     query: '',
     reads: 0,
+    readBy: 0,
+    saves: 0,
     paint,
   };
   memory.paint = paint;
@@ -45,20 +51,23 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
   let reading: Promise<void> | undefined;
   let hasFresh = false;
 
-  async function read() {
+  async function read(): Promise<void> {
     const own = ++memory.reads;
-    // stays true after the owner leaves the screen, since a save may wait for the list
-    const isWanted = () => own === memory.reads;
+    const { saves } = memory;
+    // An earlier answer counts too while a later request is under way: a save may be waiting for it, also after the
+    // owner has left the screen.
+    const isWanted = () => own > memory.readBy;
     try {
       const list = await routes.list();
       if (!isWanted()) return;
-      Object.assign(memory, list, { isKnown: true, isDenied: false, failure: undefined });
+      if (saves !== memory.saves) return await read(); // this list may be older than what was saved meanwhile
+      Object.assign(memory, list, { readBy: own, isKnown: true, isDenied: false, failure: undefined });
       hasFresh = true;
       for (const follow of followers) follow(list.avatars);
       if (list.isManaged) void readMinutesLeft();
     } catch (failure) {
-      if (isWanted())
-        Object.assign(memory, { isDenied: codeOf(failure) === 'avatar_access_denied', failure });
+      if (!isWanted()) return;
+      Object.assign(memory, { isDenied: codeOf(failure) === 'avatar_access_denied', failure });
       throw failure;
     }
   }
@@ -96,6 +105,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     rowOf: (id: string) => memory.avatars.find((avatar) => avatar.id === id),
     /** Puts an avatar that was just saved at the head of the list. */
     putFirst(avatar: Avatar) {
+      memory.saves++;
       memory.avatars = [avatar, ...memory.avatars.filter(({ id }) => id !== avatar.id)];
     },
   };
