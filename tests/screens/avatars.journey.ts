@@ -326,8 +326,9 @@ test(
       ...{ greeting: 'Half a greeting', knowledge: 'Closed today' },
       website_theme: { accent: 'rye', corners: 12 },
     });
-    avatars.saveElsewhere('Maya', { greeting: 'From the website' });
+    // types first: the app reads the avatars again a moment after a refusal, and would show the newer greeting
     await greeting.fill('Mine');
+    avatars.saveElsewhere('Maya', { greeting: 'From the website' });
     await save(app);
     await press(app, 'Use the newer version');
     await expect.poll(() => greeting.inputValue()).toBe('From the website');
