@@ -52,6 +52,9 @@ export function diskAt(real: string): string {
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
 }
 
+/** The folders in which a disk with this device number is mounted. */
+export const placesOfDisk = (disk: string) => mountsOf(disk, presentMounts()).map(({ place }) => place);
+
 /** The disks mounted below a real folder, each with a text that identifies the disk. */
 export function disksBelow(folder: string): Map<string, string> {
   const disks = [...readMounts(mountTable('self'))].filter(([place]) => place.startsWith(`${folder}/`));

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { closeSync, existsSync, openSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { closeSync, existsSync, openSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeFolder } from '../../../tests/support/folders.ts';
 import { countsWrittenBytes } from './mounts.ts';
@@ -168,4 +168,20 @@ test.runIf(process.platform === 'linux')('a file is open also below a name that 
   startAside("mkdir $(printf '\\347'); exec sleep 60 3>>$(printf '\\347')/log", home);
   const log = join(home, '\udce7', 'log');
   await expect.poll(() => ownersWriters([log])).toEqual(new Map([[log, ['sleep']]]));
+});
+
+test.runIf(process.platform === 'linux')('a mounted disk image is in use', async ({ skip }) => {
+  const folder = makeFolder({ 'safe.img': 'a'.repeat(4096), free: '' });
+  const [safe, free] = ['safe.img', 'free'].map((name) => join(folder, name)) as [string, string];
+  let disk = '';
+  try {
+    disk = execFileSync('losetup', ['--find', '--show', safe], { encoding: 'utf8', stdio: 'pipe' }).trim();
+  } catch {
+    skip('this account may not use disk images');
+  }
+  onTestFinished(() => void execFileSync('losetup', ['--detach', disk]));
+  expect(await ownersWriters([safe, free])).toEqual(new Map([[safe, [basename(disk)]]]));
+  rmSync(safe);
+  expect(await ownersWriters([safe])).toEqual(new Map());
+  expect((await ownersWriters([safe], { isDeleted: true })).size).toBe(1);
 });

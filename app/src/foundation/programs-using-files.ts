@@ -1,8 +1,10 @@
 // Finds programs that use the owner's files or folders, on Linux only. Other accounts' programs can hardly be examined.
+// A mounted disk image counts as a program of the owner: its process id is the name of its disk (`mounted-images.ts`).
 import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { dirname, resolve, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { lstatSync, nameOf as textOf } from './exact-names.ts';
+import { bytesWrittenTo, disksOfImages, imageOf, isOfImage, isReadOnly, shownAt } from './mounted-images.ts';
 import { countsWrittenBytes, diskAt, isOnNetwork, namesFor } from './mounts.ts';
 import { openForWriting } from './open-elsewhere.ts';
 import { GROUP_MARK } from './process-identity.ts';
@@ -176,7 +178,7 @@ export async function writersBelow(beginning: string): Promise<string[]> {
 const flagsOf = (facts: string) => parseInt(/flags:\s*(\d+)/.exec(facts)?.[1] ?? '0', 8);
 /** The paths of the program's working folder: several if its disk is mounted more than once. */
 const placesOf = (pid: string) => pathsAt(pid)('cwd');
-const nameOf = (pid: string) => readQuietly(`/proc/${pid}/comm`).trim();
+const nameOf = (pid: string) => (isOfImage(pid) ? shownAt(pid) : readQuietly(`/proc/${pid}/comm`).trim());
 
 /**
  * Whether anybody but this app and its agents may be changing files in the folder. Always true on other systems than
@@ -323,11 +325,13 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
  * new page of a file is touched. Of other accounts' programs the system only tells how long they have run.
  */
 const writtenBy = (pid: string) =>
-  (
-    readQuietly(`/proc/${pid}/io`).match(/^(?:syscw|write_bytes): \d+/gm) ?? [
-      readQuietly(`/proc/${pid}/schedstat`),
-    ]
-  ).join();
+  isOfImage(pid)
+    ? `write_bytes: ${bytesWrittenTo(pid)}`
+    : (
+        readQuietly(`/proc/${pid}/io`).match(/^(?:syscw|write_bytes): \d+/gm) ?? [
+          readQuietly(`/proc/${pid}/schedstat`),
+        ]
+      ).join();
 
 /** The part of a program's counters that tells what went to a disk, not to a window. */
 const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)?.[0] ?? written;
@@ -347,8 +351,8 @@ export const factsOfProgram = (pid: string) => readQuietly(`/proc/${pid}/status`
 /** The ids of all processes. Gives way to other work every few milliseconds. */
 async function* runningPrograms(): AsyncGenerator<string> {
   let turnBegan = performance.now();
-  for (const pid of quietly(() => readdirSync('/proc'), [])) {
-    if (!/^\d+$/.test(pid)) continue;
+  for (const pid of [...quietly(() => readdirSync('/proc'), []), ...disksOfImages()]) {
+    if (!/^\d+$/.test(pid) && !isOfImage(pid)) continue;
     yield pid;
     if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
     await nextTurn();
@@ -358,6 +362,8 @@ async function* runningPrograms(): AsyncGenerator<string> {
 
 /** The files that a program has open. None for programs of other accounts, or if the program has ended. */
 function openFilesOf(pid: string): OpenFile[] {
+  if (isOfImage(pid))
+    return [{ path: textOf(imageOf(pid)), facts: () => `flags: ${isReadOnly(pid) ? 0 : 2}` }];
   const pathsOf = pathsAt(pid);
   return quietly(() => readdirSync(`/proc/${pid}/fd`), []).flatMap((name) => {
     const facts = () => readQuietly(`/proc/${pid}/fdinfo/${name}`);
@@ -394,7 +400,8 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
   const { places, named, watches } = tracesOf(pid, open);
   const isThere = places.some(isWithin(folder));
   const isWatching = watches.some((inode) => watched.has(inode)) || named.some(isWithin(folder));
-  if ((!isWatching && !isThere) || isInBackground(pid)) return false;
+  // a mounted disk image changes no other file than itself
+  if ((!isWatching && !isThere) || isInBackground(pid) || isOfImage(pid)) return false;
 
   const terminal = open.find(({ path }) => TERMINAL.test(path))?.path;
   const hasOtherInput = open.some(({ path }) => path.startsWith('socket:'));
@@ -443,7 +450,8 @@ function statOf(pid: string): string[] {
 }
 
 /** False also for a program that has ended and is only still listed. */
-const isRunning = (pid: string) => !['', 'Z'].includes(statOf(pid)[0] ?? '');
+const isRunning = (pid: string) =>
+  isOfImage(pid) ? imageOf(pid).length > 0 : !['', 'Z'].includes(statOf(pid)[0] ?? '');
 const parentOf = (pid: string) => statOf(pid)[1] ?? '';
 
 /** The places that a program watches to learn of changes to these files: the files and their folders. */
