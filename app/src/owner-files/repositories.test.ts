@@ -355,3 +355,13 @@ test('a Mercurial or Subversion repository is asked about if the owner worked in
     ['site/.svn', 'yes'],
   ]);
 });
+
+test.each(['lfs', 'annex'])('films that "git %s" keeps come back unasked', async (name) => {
+  const { run, takePoint } = await setUp();
+  const film = `.git/${name}/objects/1/film`;
+  run(`mkdir -p .git/${name}/objects/1; echo film > ${film}`);
+  const id = await takePoint();
+  run(`rm ${film}`);
+  const preview = await points.preview(id);
+  expect(preview.ok && preview.files).toEqual([{ rel: film, does: 'recreate', seen: '' }]);
+});

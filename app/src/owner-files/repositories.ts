@@ -39,7 +39,8 @@ const UNDER_WAY =
 /** The logs of branches. The log of stashes is restored by git's own commands. */
 const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
 const LOGGED_MS = 30 * 24 * 3600_000;
-const LARGE_FILE = /[/\\]lfs[/\\]objects[/\\]/;
+/** Files that `git lfs` and `git annex` keep in the repository's folder, such as films. */
+const LARGE_FILE = /[/\\](lfs|annex)[/\\]objects[/\\]/;
 const INDEX = /^(shared)?index\b/;
 /** Files that Mercurial and Subversion make again or that nobody misses. */
 const PASSING_OUTSIDE_GIT = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-message\.txt)$/;
