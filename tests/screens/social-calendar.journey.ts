@@ -45,7 +45,7 @@ const posts = async (app: Journey, title: string) => {
 
 test('an approved video goes from the tray onto a suggested time, is trimmed, and shows one time everywhere', async () => {
   const app = await openCalendar();
-  const { page } = app;
+  const { page, platform } = app;
   await press(app, 'Next');
   const suggested = row(app, 'Instagram').locator('.gantt-suggested').first();
   await suggested.waitFor(SLOW);
@@ -60,6 +60,8 @@ test('an approved video goes from the tray onto a suggested time, is trimmed, an
     .poll(() => sheet(app).innerText(), SLOW)
     .toContain('Instagram takes videos up to 1:30. This one is 1:35.');
   await inSheet(app, 'Trim').click();
+  // "Schedule" waits for the preview of the new version: pressed before, it would take that for somebody else's change
+  platform.answer('GET /api/content/items/{item}/preview', { delay: 400, times: 1 });
   await inSheet(app, 'Approve version 2').click(SLOW);
   await expect.poll(() => inSheet(app, 'Schedule').isEnabled(), SLOW).toBe(true);
   await inSheet(app, 'Schedule').click();

@@ -51,11 +51,13 @@ const looks = {
 };
 const lookOf = (network: string) => looks[network as keyof typeof looks] ?? looks.instagram;
 
-export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewOf) {
+/** `loaded` is called whenever a preview has come, or has failed to. */
+export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewOf, loaded = () => {}) {
   let of = first;
   let network = of.network ?? of.choices?.[0] ?? PREVIEW_NETWORKS[0]!;
   let data: PreviewData | undefined;
   let trouble = '';
+  let isLoading = false;
   let isUnfolded = false;
   let isMuted = true;
   let ratio = 0.8;
@@ -74,7 +76,8 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     const { item = '', account, state, draft } = of;
     whenAsked([item, network, account, state, !!draft], async () => {
       const isWanted = begin();
-      if (draft || !item) return;
+      isLoading = !draft && !!item;
+      if (!isLoading) return;
       trouble = '';
       isUnfolded = false;
       try {
@@ -86,7 +89,9 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
         data = undefined;
         trouble = failureText(failure, t('genericError'));
       }
+      isLoading = false;
       draw();
+      loaded();
     });
   }
 
@@ -306,6 +311,8 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
   return {
     node,
     isStillSo,
+    /** Whether the owner still sees an earlier version, or the post as it is on another network. */
+    isBehind: () => isLoading && !!data,
     update(next: PreviewOf) {
       whenOther(next, () => {
         if (next.network && next.network !== of.network) network = next.network;

@@ -84,9 +84,9 @@ export function fixing(ctx: ScreenContext, hub: Hub, ways: Ways) {
     } catch (failure) {
       return ways.sayTrouble(failureText(failure, t('genericError')));
     }
+    await ways.load(); // until then the post would be planned with the version before the fix
     end();
     ways.approved();
-    await ways.load();
     ways.changed();
   }
 

@@ -38,7 +38,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   const places = placeFields(hub, post, mayChange);
   const time = timeField(hub, post, mayChange);
   const previewOf = previewer(ctx, hub, post);
-  const preview = postPreview(ctx, hub.calls, previewOf());
+  const preview = postPreview(ctx, hub.calls, previewOf(), () => paint());
   const notApproved = h('p.ns-faint');
   const progress = h('p', { role: 'status' });
   const found = h('.ns-stack', { 'aria-live': 'polite' });
@@ -99,14 +99,14 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
       if (problems.length) found.scrollIntoView({ block: 'nearest' });
     });
 
-    submit.disabled = !post.mayBeSent();
+    preview.update(previewOf());
+    submit.disabled = !post.mayBeSent() || preview.isBehind();
     submit.textContent =
       phase === 'creating'
         ? t('saving')
         : phase === 'checking'
           ? t('checking')
           : t(slot ? 'save' : post.isOnlyWarned() ? 'sched.anyway' : 'sched.schedule');
-    preview.update(previewOf());
   }
 
   async function mayClose() {
