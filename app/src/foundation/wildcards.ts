@@ -11,8 +11,11 @@ export function fitsWildcards(
   text: string,
   { starStopsAt = '', caseCounts = false } = {},
 ): boolean {
-  const compared = (letters: string) => (caseCounts ? letters : letters.toLowerCase());
-  const pieces = compared(pattern).match(/\*+|./gsu) ?? [];
+  const [wanted, given] = caseCounts ? [pattern, text] : [pattern.toLowerCase(), text.toLowerCase()];
+  // most texts end otherwise than the pattern, which saves the slow comparison
+  const end = wanted.slice(Math.max(wanted.lastIndexOf('*'), wanted.lastIndexOf('?')) + 1);
+  if (!given.endsWith(end)) return false;
+  const pieces = wanted.match(/\*+|./gsu) ?? [];
   const isRun = pieces.map((piece) => piece.startsWith('*'));
 
   // reached[n]: whether the text so far matches the pieces before n
@@ -24,7 +27,7 @@ export function fitsWildcards(
   };
 
   reach(reached, 0);
-  for (const character of compared(text)) {
+  for (const character of given) {
     next.fill(0);
     for (let place = 0; place < pieces.length; place++) {
       if (!reached[place]) continue;
