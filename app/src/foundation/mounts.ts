@@ -118,6 +118,7 @@ function mountAbove(real: string, mounts: MountTable): string {
 export function namesOf(real: string, mounts: MountTable, seen = mounts): string[] {
   const place = mountAbove(real, seen);
   const { folder = '', ofDisk = [] } = seen.get(place) ?? {};
+  if (seen === mounts && ofDisk.length < 2) return [real]; // the disk is mounted once, as most are
   const onDisk = folder + withoutEnd(real).slice(place.length);
   const others = (seen === mounts ? ofDisk : mountsOf(ofDisk[0]?.disk, mounts))
     .filter((mount) => `${onDisk}/`.startsWith(`${mount.folder}/`))

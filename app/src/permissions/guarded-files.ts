@@ -4,7 +4,8 @@ import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { entriesOf } from '../foundation/folder-entries.ts';
-import { comparedForms, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
+import { namesAcrossMounts } from '../foundation/mounts.ts';
+import { formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
 import { MULTIPLEXERS } from './programs.ts';
 
 type Guard = 'logins' | 'commands';
@@ -130,7 +131,8 @@ export function fileGuard(
   };
 }
 
-const formsOf = (place: string) => [...new Set([writtenForm(place), ...comparedForms(place)])];
+const formsOf = (place: string) =>
+  [...new Set([place, ...namesAcrossMounts(realPath(place))])].map(writtenForm);
 
 const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
 
