@@ -67,10 +67,12 @@ function patternSearch(pattern: RegExp): LineSearch {
   const fits = (line = '') => pattern.test(line.slice(0, LONGEST_TESTED_LINE));
 
   return async function* (pieces) {
-    const lines: string[] = [];
-    const starts = pieces.map((piece) => {
-      const start = lines.length;
-      for (const line of linesOf(piece.text)) lines.push(line);
+    const linesOfEach = pieces.map(({ text }) => linesOf(text));
+    const lines = ([] as string[]).concat(...linesOfEach);
+    let count = 0;
+    const starts = pieces.map((piece, at) => {
+      const start = count;
+      count += linesOfEach[at]!.length;
       return { piece, start };
     });
     const hitAt = (at: number) => {
@@ -110,20 +112,26 @@ function compile(query: string): RegExp {
   }
 }
 
+/** Where the turns of all pattern searches run. Made once, since making one takes as long as reading a hundred files. */
+let context: { work?: () => void } | undefined;
+
 /**
  * Returns a function that runs `work` for at most `TURN_MS`, and returns false if `work` didn't finish. Uses a script's
  * timeout, since nothing else can interrupt a regular expression.
  */
 function makeTurnTaker() {
   const script = new Script('work()');
-  const context = createContext();
+  const place = (context ??= createContext({}));
   return (work: () => void): boolean => {
     try {
-      script.runInContext(Object.assign(context, { work }), { timeout: TURN_MS });
+      place.work = work;
+      script.runInContext(place, { timeout: TURN_MS });
       return true;
     } catch (failure) {
       if (errorCode(failure) !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw failure;
       return false;
+    } finally {
+      delete place.work; // so that the searched lines don't stay in memory
     }
   };
 }

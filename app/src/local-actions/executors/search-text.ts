@@ -20,6 +20,8 @@ import { PIECE_BYTES, piecesOf, readSearched, type Searched } from './searched-f
 
 const MAX_FILES = 20_000;
 const MAX_MS = 8000;
+/** How much text is searched at once for a pattern. More than for words, since each group starts a watchdog thread. */
+const PATTERN_GROUP = 4 * PIECE_BYTES;
 const NO_FOLDER = 'root must be a folder';
 
 const NOT_SEARCHED_FOR_TEXT = new Set([...NOT_LOOKED_INTO_FOR_NAMES, 'dist', 'build', '.next']);
@@ -49,6 +51,7 @@ export async function searchInFiles(
   const search = lineSearch(textOrJson(payload.query), payload.regex === true);
   const mayHoldHit = bytesTest(textOrJson(payload.query), payload.regex === true);
   const fitsName = fileNamePattern(textOrJson(payload.name_glob));
+  const groupLength = payload.regex === true ? PATTERN_GROUP : PIECE_BYTES;
   const limit = asCount(payload.max_results, { usual: 80, most: 300 });
   const deadline = performance.now() + maxMs;
 
@@ -99,7 +102,7 @@ export async function searchInFiles(
       for (const { text, firstLine } of piecesOf(read)) {
         pieces.push({ path: step.path, text, firstLine, counts: { ...counts } });
         length += text.length;
-        if (length < PIECE_BYTES) continue;
+        if (length < groupLength) continue;
         yield pieces;
         [pieces, length] = [[], 0];
       }

@@ -29,10 +29,16 @@ export async function readSearched(places: string[], most = MAX_TEXT_BYTES): Pro
   const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
   const files = await Promise.all(places.map((place) => openFile(place, flags).catch(() => undefined)));
   const sizes = files.map((file) => (file === undefined ? 'unreadable' : sizeOf(file, most)));
+  // all files are read into one buffer, since making a small one takes as long as filling it
+  const total = sizes.reduce<number>((sum, size) => sum + (typeof size === 'number' ? size : 0), 0);
+  const shared = Buffer.allocUnsafeSlow(total);
+  let used = 0;
   const reads = await Promise.all(
-    sizes.map((size, at) =>
-      typeof size === 'string' ? size : readWhole(files[at]!, size, most).catch(() => 'unreadable' as const),
-    ),
+    sizes.map((size, at) => {
+      if (typeof size === 'string') return size;
+      const bytes = size ? shared.subarray(used, (used += size)) : Buffer.allocUnsafe(most + 1);
+      return readWhole(files[at]!, bytes, most).catch(() => 'unreadable' as const);
+    }),
   );
   for (const file of files) if (file !== undefined) close(file);
   return reads;
@@ -56,9 +62,8 @@ function close(file: number) {
   }
 }
 
-/** Reads an open file, even of size 0: the system may create its content only while it is read. */
-async function readWhole(file: number, size: number, most: number) {
-  const bytes = Buffer.allocUnsafe(size || most + 1);
+/** Fills `bytes` from an open file. A file of size 0 is read too: the system may create its content only then. */
+async function readWhole(file: number, bytes: Buffer, most: number) {
   let filled = 0;
   while (filled < bytes.length) {
     const count = await readInto(file, bytes, filled);
