@@ -68,6 +68,8 @@ export const isOnNetwork = (real: string, mounts = presentMounts()) => NETWORK.t
 export const hasExactTimes = (real: string) =>
   presentMounts().size > 0 && !isOnNetwork(real) && knowsOwners(real);
 export const countsWrittenBytes = (real: string) => COUNTS_BYTES.test(typeAt(real, presentMounts()));
+/** Whether a program provides the disk, such as an encrypted folder, or on many computers an external disk. */
+export const isByProgram = (real: string) => typeAt(real, presentMounts()).startsWith('fuse');
 export const sharesBlocks = (real: string) => SHARES_BLOCKS.test(typeAt(real, presentMounts()));
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 

@@ -5,7 +5,9 @@ import {
   chmodSync,
   existsSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   statSync,
@@ -312,6 +314,25 @@ while True: time.sleep(.05)`;
     expect(orders).toBe('bread rolls\n');
   },
 );
+
+test.runIf(hasOtherDisk)('an external disk can be removed after a download to it has ended', async () => {
+  const { folder } = await placeOnOtherDisk();
+  const download = `exec 3> film.part; trap 'mv film.part film; exit' USR1; while true; do sleep .05; done`;
+  const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', download];
+  const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+  await expect.poll(() => existsSync(`/proc/${pid}/fd/3`)).toBe(true);
+  const openThere = () =>
+    readdirSync('/proc/self/fd').filter((name) => {
+      const path = `/proc/self/fd/${name}`;
+      return existsSync(path) && readlinkSync(path).startsWith(folder);
+    });
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  expect(openThere()).toHaveLength(1); // an agent could delete the file
+  process.kill(pid, 'SIGUSR1');
+  await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+  await end?.();
+  expect(openThere()).toEqual([]);
+});
 
 test.runIf(process.platform === 'linux').each([
   ['restore', { 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' }],

@@ -26,6 +26,8 @@ const RECYCLE_BIN = /^(\.Trash(es|-\d+)?|Trash)$/;
 const SYSTEMS_OWN = 'lost+found';
 /** Lock files, which say that somebody has the file beside them open. Restored, they would keep the owner out of it. */
 const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
+/** The names that some disks give to a deleted file until all programs have closed it. */
+const DELETED = /^\.(fuse_hidden|nfs)[\da-f]+$/;
 
 export interface SurveyedFile extends FileFacts {
   /** The relative path, with the system's separator, like every path in this module. */
@@ -256,7 +258,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
     entries.filter(({ isFolder }) => isFolder === (wanted === 'folders')).map(({ name }) => name);
 
   for (const name of names('others')) {
-    if (!isHistory && SIGN_OF_USE.test(name)) continue;
+    if (DELETED.test(name) || (!isHistory && SIGN_OF_USE.test(name))) continue;
     found.complete &&= found.files.length + found.history.length <= walk.mostFiles;
     if (!found.complete) return [];
     const path = join(rel, name);

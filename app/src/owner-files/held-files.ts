@@ -5,9 +5,9 @@
  */
 import type { FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { copyWithTime } from '../foundation/atomic-write.ts';
-import { link, lstat, open, rename, rm } from '../foundation/exact-names.ts';
+import { link, lstat, open, readlink, rename, rm } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
+import { isByProgram } from '../foundation/mounts.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
 import { ownersWriters } from '../foundation/programs-using-files.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -16,6 +16,7 @@ import { isDatabase, JOURNALS } from './databases.ts';
 /** How often deleted files are looked at, and how many times as long as its last copy took a file has rest. */
 const LOOK_MS = 5000;
 const REST = 20;
+const PIECE = 1024 * 1024;
 
 interface OpenFile {
   place: string;
@@ -54,7 +55,8 @@ export async function letGo(path: string) {
   for (const ending of ['', ...JOURNALS]) await rm(path + ending, { force: true });
 }
 
-async function close(path: string) {
+/** Closes the file if the app has it open, or its disk couldn't be removed. */
+export async function close(path: string) {
   const { parts } = openFiles.get(path) ?? {};
   openFiles.delete(path);
   for (const file of parts?.values() ?? []) await file.close();
@@ -64,7 +66,14 @@ async function close(path: string) {
 export async function heldFacts(path: string) {
   const file = openFiles.get(path)?.parts.get('');
   const found = await (file ? file.stat() : lstat(path)).catch(() => undefined);
-  return found && { ino: found.ino, dev: found.dev, isElsewhere: found.nlink > (file ? 0 : 1) };
+  const others = file && !(await isHidden(file)) ? 0 : 1;
+  return found && { ino: found.ino, dev: found.dev, isElsewhere: found.nlink > others };
+}
+
+/** Whether the file was deleted, and its disk only hides it until all programs have closed it. */
+async function isHidden(file: FileHandle): Promise<boolean> {
+  const place = await readlink(nameOf(file)).catch(() => '');
+  return place.endsWith(' (deleted)') && isByProgram(dirname(place));
 }
 
 /** Those of the second names whose files some program may still be writing. */
@@ -126,7 +135,7 @@ async function copyOne(path: string, file: OpenFile) {
     const fresh = `${path}.new`;
     for (const [ending, part] of parts) {
       await rm(fresh + ending, { force: true });
-      await copyWithTime(nameOf(part), fresh + ending);
+      await copyOpen(part, fresh + ending);
     }
     // a copy made while a program wrote may be of no use, so the one before it stays until the next look
     const isWhole = (await stateOf(file)) === seen;
@@ -136,6 +145,23 @@ async function copyOne(path: string, file: OpenFile) {
   }
   deleted.restsUntil = beganAt + (Date.now() - beganAt) * REST;
   if (!isWritten && seen === deleted.copied) await close(path);
+}
+
+/** Copies an open file with its time and mode. It can't be opened again if it was deleted from an encrypted folder. */
+async function copyOpen(file: FileHandle, path: string) {
+  const { atime, mtime, mode } = await file.stat();
+  const copy = await open(path, 'wx');
+  try {
+    const piece = Buffer.alloc(PIECE);
+    for (let [at, count] = [0, PIECE]; count; at += count) {
+      count = (await file.read(piece, 0, PIECE, at)).bytesRead;
+      await copy.appendFile(piece.subarray(0, count));
+    }
+    await copy.chmod(mode);
+    await copy.utimes(atime, mtime);
+  } finally {
+    await copy.close();
+  }
 }
 
 /** A text that differs once a program has written to the file. */

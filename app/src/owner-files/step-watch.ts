@@ -34,7 +34,7 @@ import {
   type SurveyedFile,
   type SurveyedLink,
 } from './folder-survey.ts';
-import { copyDeleted, heldFacts, hold, keepDeleted, letGo, writtenByAnybody } from './held-files.ts';
+import { close, copyDeleted, heldFacts, hold, keepDeleted, letGo, writtenByAnybody } from './held-files.ts';
 import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
 import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
 import {
@@ -612,7 +612,11 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
       await noteFor(step, it, its, { moved, unlinked, served }, others);
   }
   // the hard link in `held` is all that is left of a deleted or replaced file, so `releaseHeld` must not remove it
-  for (const { rel, now } of changes) if (!now || unlinked.has(rel)) it.held.delete(rel);
+  for (const { rel, now } of changes) {
+    if (now && !unlinked.has(rel)) continue;
+    if (!unlinked.has(rel)) await close(it.held.get(rel) ?? ''); // a program has only renamed it
+    it.held.delete(rel);
+  }
   if (it.missedEnd) {
     await releaseHeld(it);
     it.running.clear();
