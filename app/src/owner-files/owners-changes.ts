@@ -181,6 +181,8 @@ interface Version {
   owners?: string | undefined;
   /** Agents had changed the file before too, so the copy `owners` may also have their work. */
   isMixed?: boolean | undefined;
+  /** Set if the owner had deleted the file and only agents have made it again: whether that is certain. */
+  wasGone?: Version['yours'];
 }
 
 /** One recorded change of a file from one version to the next. */
@@ -326,10 +328,17 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       return copy && (await holdsNothing(copy)) ? last : undefined;
     }
     let wasClosed = false;
+    /** The version that the latest change left. */
+    let left = known[0]!;
+    /** Which known version this is. A missing file that was there after the latest change was deleted by the owner. */
+    const find = async (version: Version) =>
+      version.state !== null ? versionAmong(known, version) : left.state === null ? left : undefined;
     for (const { was, now, beside, isBack, wasOpen, held, wasWritten } of inOrder(place)) {
+      // if one work folder lies inside another, both record the same change
+      if (was.state === null && now.state && left.state && isSameState(left.state, now.state)) continue;
       wasClosed = held?.wasClosed === true;
       let before =
-        (await versionAmong(known, was)) ??
+        (await find(was)) ??
         (wasWritten && known.findLast(({ digest }) => digest)) ??
         (await deletionBefore(was));
       if (isBack) {
@@ -339,7 +348,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
         // the file is back in a version from before the restore point, or in one to which a program wrote after the
         // file was deleted
-        if (!isKnown) known.push({ ...now, yours: before?.deleted && now.state ? 'yes' : undefined });
+        left = isKnown ?? { ...now, yours: before?.deleted && now.state ? 'yes' : undefined };
+        if (!isKnown) known.push(left);
         continue;
       }
       if (!before) {
@@ -347,6 +357,11 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
       }
       const isGone = now.state === null;
+      if (isGone && before.wasGone && !wasOpen) {
+        known.push((left = { ...now, yours: before.wasGone }));
+        gone = '';
+        continue;
+      }
       // if a program went on writing to the replaced file, the owner's latest work is there, not in the agent's file
       const yours = isGone || wasOpen ? undefined : before.yours;
       const itself = was.copy || before.copy;
@@ -359,18 +374,20 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       if (owners) moved.push(owners);
       if (isGone) gone = beside ? '' : deleted || saved;
       if (isGone && deleted && isMixed) displaced ||= saved;
-      known.push({
+      left = {
         ...now,
         yours: yours ?? (beside ? 'maybe' : undefined),
         deleted,
         isUnsure,
         owners: beside ? '' : owners,
         isMixed,
-      });
+        wasGone: before.state === null ? before.yours : before.wasGone,
+      };
+      known.push(left);
       isMixed ||= !isGone && before.state !== null;
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
-    const version = (await versionAmong(known, present)) ?? (await deletionBefore(present));
+    const version = (await find(present)) ?? (await deletionBefore(present));
     if (!version && known.at(-1)?.state === null) displaced ||= gone;
     return { ...(version ?? { yours: 'yes' }), moved, displaced, wasClosed };
   }

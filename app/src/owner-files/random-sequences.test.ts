@@ -91,7 +91,8 @@ const KNOWN = `
   command move a b, owner write a, command edit a: undo 1
   command move a sub/c, owner delete sub/c: restore 0
   tool write b, command unpack b: restore 0
-  command write a, owner move sub/c b, command unpack b: restore 1`;
+  command write a, owner move sub/c b, command unpack b: restore 1
+  command write b, owner delete a, command write a, command delete a: restore 0`;
 
 /** A case as a line of `KNOWN`. */
 function lineOf({ events, end, which }: Case): string {
