@@ -18,10 +18,13 @@ const SMALLEST_PAGE = 512;
 /** Where a database's first page begins to list its tables, and the kind of such a page if it has few or none. */
 const TABLES = 100;
 const SHORT_LIST = 13;
+/** Where a database says how it is changed, and what it says there if its changes go to a "-wal" file first. */
+const WAY_OF_WRITING = 18;
+const WAL = 2;
 /** The endings of files beside the database that hold part of its data. */
 export const JOURNALS = ['-wal', '-journal'];
 /** The ending of an index that the programs using the database share. These programs make a missing index again. */
-const SHARED = '-shm';
+export const SHARED = '-shm';
 /** The endings of all files of a database, including the database itself. */
 export const PARTS = ['', ...JOURNALS, SHARED];
 const ENDING = /-(?:wal|journal|shm)$/;
@@ -111,6 +114,18 @@ export async function holdsNothing(path: string): Promise<boolean> {
     const list = Buffer.alloc(5);
     await file.read(list, 0, list.length, TABLES);
     return list[0] === SHORT_LIST && list.readUInt16BE(3) === 0;
+  } finally {
+    await file.close();
+  }
+}
+
+/** Whether a database's changes go to a "-wal" file first. */
+export async function usesWal(path: string): Promise<boolean> {
+  const file = await open(path, 'r');
+  try {
+    const way = Buffer.alloc(1);
+    await file.read(way, 0, way.length, WAY_OF_WRITING);
+    return way[0] === WAL;
   } finally {
     await file.close();
   }

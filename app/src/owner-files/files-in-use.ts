@@ -4,7 +4,7 @@ import { open, readingStream } from '../foundation/exact-names.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
 import { holdersOf, ownersWriters, type Holder } from '../foundation/programs-using-files.ts';
 import type { InUse, PlannedFile } from '../shared/records/restore.ts';
-import { canAskDatabases, isDatabase, PARTS } from './databases.ts';
+import { canAskDatabases, isDatabase, PARTS, SHARED, usesWal } from './databases.ts';
 import { savedCopy, type Saved } from './point-store.ts';
 import { writersOfFileSets } from './file-sets.ts';
 
@@ -43,7 +43,13 @@ export async function waysBack(
     if (!writers.length) continue;
     const isReplaced = all.some(({ hasOld }) => hasOld);
     if (isOne) {
-      const isSound = !isReplaced && canAskDatabases() && (await isDatabase(join(folder, rel)));
+      const path = join(folder, rel);
+      // if another database was copied over this one, its programs may still use its journal, and never let others write
+      const isSound =
+        !isReplaced &&
+        canAskDatabases() &&
+        (await isDatabase(path)) &&
+        (!holders.has(path + SHARED) || (await usesWal(path)));
       ways.set(rel, isSound ? 'database' : { closeFirst: namesOf(writers) });
     } else {
       // a program that still has a deleted log open would go on adding lines to that one, and not to the restored log
