@@ -190,14 +190,16 @@ export async function planRestore(
   });
   await markDeleted(target, files, owners);
   const isSameButDated = new Set(dated.map(({ rel }) => rel));
-  const listed = new Set(files.flatMap(({ rel }) => (isSameButDated.has(rel) ? [] : rel)));
+  const listed = new Map(files.flatMap((file) => (isSameButDated.has(file.rel) ? [] : [[file.rel, file]])));
   const removes = files.some(({ does, yours }) => does === 'remove' && !yours);
   const isInRepository = repositoryAmong(point.repositories);
   /** Files that agents have put back as they were, by `git checkout` for example: the owner's later work is lost. */
   const reverted: PlannedFile[] = [];
   await fewAtOnce(MOST_AT_ONCE, owners.changed, async (place) => {
     const rel = pathBelow(folder, place);
-    if (!isSaved.has(rel) || listed.has(rel) || journals.has(rel) || isInRepository(rel)) return;
+    // a file of which only the permissions differ is listed already, maybe without the owner's later work
+    const known = listed.get(rel);
+    if (!isSaved.has(rel) || (known && !marked.has(rel)) || journals.has(rel) || isInRepository(rel)) return;
     const work = await owners.of(place, savedCopy(point.id, rel));
     const { moved = [], deleted, isMixed, isUnsure } = work;
     const copy = deleted || work.owners;
@@ -206,11 +208,13 @@ export async function planRestore(
     if (!copy || (await isSameDatabase(copy, place, point.id))) return;
     if ((await compareBytes(copy, place)) !== 'changed') return;
     newer.set(rel, copy);
-    const file: PlannedFile = { rel, does: 'replace', seen: await versionMark(place) };
+    const file: PlannedFile = known ?? { rel, does: 'replace', seen: await versionMark(place) };
     reverted.push(isMixed || isUnsure ? { ...file, yours: 'maybe' } : file);
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
-  if (reverted.length) files = [...files.filter(({ rel }) => !isSameButDated.has(rel)), ...reverted];
+  const isReverted = new Set(reverted.map(({ rel }) => rel));
+  if (reverted.length)
+    files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];
   for (const rel of displaced.keys())
     if (!unsure.has(rel) && !isWanted(rel, newer.has(rel))) displaced.delete(rel);
   await offerBeside(target, files, { newer, displaced, unsure });
