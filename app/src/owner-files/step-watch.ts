@@ -727,7 +727,9 @@ async function noteFor(
     const earlier = (await keptVersion(it, point, change)) || path;
     const { mtimeMs = 0 } = (path && (await lstat(path).catch(() => undefined))) || {};
     const isLater = mtimeMs > (ran?.until ?? Infinity) + CLOCK_STEP_MS; // saved after the agent's command had ended
-    const isOwners = path && (isLater || stillWritten.has(place) || (await isDatabase(path)));
+    const mayHaveWritten =
+      stillWritten.has(place) || (!stillOpen.has(place) && (await isDatabase(path ?? '')));
+    const isOwners = path && (isLater || mayHaveWritten);
     const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
     files.push({
       ...change,
