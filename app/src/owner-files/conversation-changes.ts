@@ -69,6 +69,8 @@ interface ChangedFile {
   rowIds: string[];
   /** A program changed the file too, so undoing the log's rows isn't enough. */
   byProgram: boolean;
+  /** The id of a restore point from before the first change, if it was a program's. */
+  point?: string | undefined;
   /** The state after the latest change: the digest of a write, or what a comparison of the folder found. */
   left: string | FileState;
   /** The state before the latest change. */
@@ -325,13 +327,15 @@ async function savedFileSet(file: ChangedFile, whose: Whose): Promise<PartOfPoin
   if (was && isState(was) && !savedAt(file.before))
     for (const { id, folder } of await allPoints())
       if (isSameState(await stateNow(savedCopy(id, pathBelow(folder, place))), was)) ids.push(id);
-  // a new file of the set is in no restore point either, but others of the set are
-  ids.push(...[file, ...(await changedFiles(whose))].flatMap(({ before }) => savedAt(before)?.id ?? []));
+  // a new file of the set is in no restore point either, but others of the set may be
+  const changed = await changedFiles(whose);
+  ids.push(...[file, ...changed].flatMap(({ before }) => savedAt(before)?.id ?? []), file.point ?? '');
   for (const id of new Set(ids)) {
     const target = await restorable(id);
     const rel = 'reason' in target ? '' : pathBelow(target.folder, place);
     if (!rel || 'reason' in target) continue;
-    const belongsTo = fileSetOf([...target.point.manifest, rel]);
+    const present = changed.flatMap((other) => pathBelow(target.folder, other.place) || []);
+    const belongsTo = fileSetOf([...target.point.manifest, ...present]);
     const fileSet = belongsTo(rel);
     if (fileSet !== undefined) return { id, isWanted: (other) => belongsTo(other) === fileSet };
   }
@@ -518,9 +522,10 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
     0,
     ({ owner_id, conversation_id = conversation }) => owner_id === owner && conversation_id === conversation,
   );
-  return all.flatMap(({ at, folder, conversation_id, beside = false, files }) =>
+  return all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
     files.map(({ rel, was, now, earlier = '', held, undone }) => ({
       at,
+      point,
       by: conversation_id ? 'program' : 'owner',
       path: join(folder, rel),
       place: join(folder, rel),

@@ -64,6 +64,8 @@ export interface StepChanges {
   owner_id: string;
   /** The conversation whose agent made the changes; missing for an undo or a restore by the owner. */
   conversation_id?: string;
+  /** The id of the newest restore point from before the changes; missing in older records, and if there is none. */
+  point?: string | undefined;
   /** Somebody else than the agent may have made some of these changes. */
   beside?: true;
   /** The folder had too many files to compare all of them. */
@@ -96,13 +98,14 @@ export async function noteChanges({
   folder,
   owner_id,
   conversation_id,
+  point,
   beside,
   unseen,
   lost_refs,
   saved_beside,
   ...lists
 }: Omit<StepChanges, 'at'>) {
-  const head = { folder, owner_id, conversation_id, beside, unseen, lost_refs, saved_beside };
+  const head = { folder, owner_id, conversation_id, point, beside, unseen, lost_refs, saved_beside };
   // the lists come last, see `headOf`
   const files = await mapFewAtOnce(MOST_AT_ONCE, lists.files, async (change) => ({
     ...change,
