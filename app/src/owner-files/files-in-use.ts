@@ -1,12 +1,15 @@
 /** Files that programs have open. Before a restore the owner is told which of these programs to close. */
 import { join } from 'node:path';
-import { open, readingStream } from '../foundation/exact-names.ts';
+import { lstat, open, readingStream } from '../foundation/exact-names.ts';
+import { unlessMissing } from '../foundation/file-errors.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
 import { holdersOf, ownersWriters, type Holder } from '../foundation/programs-using-files.ts';
 import type { InUse, PlannedFile } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS, SHARED, usesWal } from './databases.ts';
 import { savedCopy, type Saved } from './point-store.ts';
 import { writersOfFileSets } from './file-sets.ts';
+import { heldFacts } from './held-files.ts';
+import { changesSince } from './step-changes.ts';
 
 const MOST_NAMED = 5;
 
@@ -57,12 +60,35 @@ export async function waysBack(
       ways.set(rel, canGoOn ? 'in place' : { closeFirst: namesOf(writers) });
     }
   }
+  const isMoved = [...ways.values()].some((way) => typeof way === 'string')
+    ? await movedWhileOpen(point)
+    : undefined;
+  for (const [rel, way] of ways) {
+    const path = join(folder, rel);
+    // the program would go on with this file's content, but in place of that of the file which it had opened
+    if (typeof way === 'string' && (await isMoved?.(path)))
+      ways.set(rel, { closeFirst: namesOf(partsOf(rel).flatMap((part) => holders.get(part) ?? [])) });
+  }
   for (const rel of await databasesOpenElsewhere(
     { point, folder },
     rels.filter((each) => !ways.has(each)),
   ))
     ways.set(rel, 'database');
   return ways;
+}
+
+/** Returns a test: whether an agent has moved a file here since the restore point, while a program had it open. */
+async function movedWhileOpen({ at_ms }: Saved['point']) {
+  const inodes = new Map<number, string>();
+  for (const { folder, files } of await changesSince(at_ms, () => true))
+    for (const { rel, held } of files) {
+      const facts = held && (await heldFacts(held.path));
+      if (facts?.isElsewhere) inodes.set(facts.ino, join(folder, rel));
+    }
+  return async (path: string) => {
+    const { ino = 0 } = (await unlessMissing(lstat(path))) ?? {};
+    return inodes.has(ino) && inodes.get(ino) !== path;
+  };
 }
 
 /** Databases open in a program of another account, such as a web server's. The system doesn't say which program. */
