@@ -248,7 +248,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   const saved = savedAt(before);
   if (saved && (await isDatabase(before)))
     return undoFromPoint(place, { id: saved.id, isWanted: (rel) => rel === saved.rel }, true);
-  const fileSet = await savedFileSet(file, whose);
+  const fileSet = (await isDatabase(before)) ? undefined : await savedFileSet(file, whose);
   if (fileSet) return undoFromPoint(place, fileSet, force);
   const was = await stateNow(place);
   let discarded: Discarded | undefined;
@@ -271,7 +271,10 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     const isInTheWay = (await unlessMissing(lstat(place)))?.isDirectory();
     if (isInTheWay && !(await isDone(rmdir(place)))) return refusal('changed_since');
     const row = { owner_id: owner, answer: 'undo' };
-    await writeAsOwner({ source: before, target: place, replaces, keepsTime: true, row });
+    // a database's file changes once more, as its backup also needs what its journals hold
+    await foldJournals(place);
+    const known = (await isDatabase(place)) ? await sha256File(place) : replaces;
+    await writeAsOwner({ source: before, target: place, replaces: known, keepsTime: true, row });
     const attributes = (rel && noted(point?.attributes, rel)) || {};
     // a new file gets an access list from its folder, which may let others in
     if (!was) await giveAttributes(place, attributes);
@@ -576,9 +579,9 @@ async function compare(file: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> 
   const texts = await textsOf(created ? '' : before, place).catch(() => undefined);
   if (!texts && status === 'deleted') return { ...plain, binary: true, hunks: [] };
   if (!texts) {
-    const saved = savedAt(before);
+    const point = await pointHolding(before);
     const isSame =
-      (saved && (await isSameDatabase(before, place, saved.id))) ??
+      (point && (await isSameDatabase(before, place, point.id))) ??
       (await compareBytes(before, place)) === 'same';
     const same = status === 'changed' && isSame;
     return { ...plain, binary: true, same, hunks: [] };
