@@ -27,12 +27,14 @@ interface RandomWork<Case> {
   lineOf(one: Case): string;
   /** How many cases are played at the same time. */
   atOnce?: number;
+  /** How many random cases are tried each time. */
+  few?: number;
 }
 
 /** Returns a text with each failing case, as short as possible; empty if all went well. */
 export async function failuresOf<Case>(work: RandomWork<Case>): Promise<string> {
   const numbers = (process.env['RANDOM_WORK'] ?? '').split(' ').filter(Boolean).map(Number);
-  const [count = FEW, first = 1] = numbers.reverse();
+  const [count = work.few ?? FEW, first = 1] = numbers.reverse();
   const random = Array.from({ length: count }, (_, index) => work.make(pickerFor(first + index)));
   const cases = [...work.known, ...random];
   const failures: string[] = [];

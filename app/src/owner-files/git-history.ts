@@ -24,15 +24,28 @@ const STASH = 'refs/stash';
 interface StepsBack {
   /** Commands that bring back missing branches, tags, notes and stashes. They only add, so nothing is lost. */
   steps: Step[];
+  /** Commands that bring back those that the owner has deleted. */
+  deleted: Step[];
   /** Commands that check out what was checked out when the repository was saved: a branch or a single commit. */
   checkout: Step[];
   /** Commands to run in place of `checkout` when the present checkout is to stay. */
   beside: Step[];
+  /** Whether the owner has deleted the branch that was checked out. Then `checkout` brings it back. */
+  isBranchDeleted: boolean;
 }
 
+/** Whether the owner has deleted the branch, tag or stash that `namedCommits` calls so. */
+export type IsDeleted = (name: string) => boolean;
+
 /** The commands that restore a repository; none if `present` has all that `saved` had. Both are `.git` folders. */
-export async function stepsBack(saved: string, present: string): Promise<StepsBack> {
+export async function stepsBack(
+  saved: string,
+  present: string,
+  isDeleted: IsDeleted = () => false,
+): Promise<StepsBack> {
   const steps: Step[] = [];
+  const deleted: Step[] = [];
+  let isBranchDeleted = false;
   const checkout: Step[] = [];
   const beside: Step[] = [];
   const [had, has] = [await refsOf(saved), await refsOf(present)];
@@ -43,7 +56,10 @@ export async function stepsBack(saved: string, present: string): Promise<StepsBa
     if (head.branch === name) head.branch = ref;
     const now = has.commits.get(ref);
     if (now === commit || ref === STASH) continue;
-    if (!now) steps.push(['update-ref', ref, commit]);
+    const isOwners = !now && isDeleted(nameIn(`${name} ${commit}`));
+    isBranchDeleted ||= isOwners && ref === head.branch;
+    if (!now)
+      (!isOwners ? steps : ref === head.branch ? checkout : deleted).push(['update-ref', ref, commit]);
     // an agent may have moved the branch back and then deleted the later commits
     else if (ref === checkedOut.branch && !(await isReadable(present, commit)))
       checkout.push(['update-ref', ref, commit]);
@@ -64,9 +80,11 @@ export async function stepsBack(saved: string, present: string): Promise<StepsBa
     if (!has.aliases.has(ref) && !has.commits.has(ref)) steps.push(['symbolic-ref', ref, other]);
   const newest = has.commits.get(STASH);
   const isNew = newest !== had.commits.get(STASH);
-  steps.push(...(await stashesBack(saved, present, { newest, isNew })));
+  const stashes = await stashesBack(saved, present, { newest, isNew, isDeleted });
+  steps.push(...stashes.steps);
+  deleted.push(...stashes.deleted);
   checkout.push(...(await headBack(head, checkedOut, present)));
-  return { steps, checkout, beside };
+  return { steps, deleted, checkout, beside, isBranchDeleted };
 }
 
 export async function isAtSameCommit(saved: string, present: string): Promise<boolean> {
@@ -153,8 +171,8 @@ export const nameIn = (line: string) =>
 async function stashesBack(
   saved: string,
   present: string,
-  { newest, isNew }: { newest: string | undefined; isNew: boolean },
-): Promise<Step[]> {
+  { newest, isNew, isDeleted }: { newest: string | undefined; isNew: boolean; isDeleted: IsDeleted },
+): Promise<Pick<StepsBack, 'steps' | 'deleted'>> {
   const [had, listed] = [new Map(await stashesOf(saved)), await stashesOf(present)];
   const has = new Map<string, string>();
   for (const [commit, message] of listed) if (await isReadable(present, commit)) has.set(commit, message);
@@ -166,11 +184,14 @@ async function stashesBack(
   // `git reflog expire --all` empties the list, and only `refs/stash` still leads to the newest stash
   if (newest && isNew && !has.has(newest) && (await isReadable(present, newest)))
     has.set(newest, (await gitIn(present, ['log', '-1', '--format=%s', newest])).trim());
+  const ofOwner = [...had].filter(([commit]) => !has.has(commit) && isDeleted(`${STASH} ${commit}`));
+  for (const [commit] of ofOwner) had.delete(commit);
   const missing = isWhole
     ? [...had].filter(([commit]) => !has.has(commit))
     : [...had, ...[...has].filter(([commit]) => !had.has(commit))];
   const afresh: Step[] = missing.length && !isWhole ? [['update-ref', '-d', STASH]] : [];
-  return [...afresh, ...missing.map(([commit, message]) => ['stash', 'store', '-q', '-m', message, commit])];
+  const store = ([commit, message]: [string, string]) => ['stash', 'store', '-q', '-m', message, commit];
+  return { steps: [...afresh, ...missing.map(store)], deleted: ofOwner.map(store) };
 }
 
 /** The stashes, the oldest first, each with its message. */

@@ -21,12 +21,13 @@ export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   return [...differences, ...(await foldersThatDiffer(saved)), ...(await repositoryDifferences(saved))];
 }
 
-/** Brings back a link, folder or repository. */
-export async function bringBackOther(saved: Saved, difference: Difference) {
+/** Brings back a link, folder or repository. With `bringsAll`, also branches and the like that the owner has deleted. */
+export async function bringBackOther(saved: Saved, difference: Difference, bringsAll: boolean) {
   const { rel } = difference;
   const path = join(saved.folder, rel);
   const link = saved.point.links?.find((each) => each.rel === rel);
-  if (repositoryAmong(saved.point.repositories)(rel)) return bringBackRepository(saved, difference);
+  if (repositoryAmong(saved.point.repositories)(rel))
+    return bringBackRepository(saved, difference, bringsAll);
   if (!link) return bringBackFolder(saved, rel);
   const present = await unlessMissing(lstat(path));
   if (present?.isDirectory())

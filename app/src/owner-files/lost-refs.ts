@@ -5,7 +5,7 @@
  */
 import { basename, dirname, join } from 'node:path';
 import { entriesOf, lstatSync } from '../foundation/exact-names.ts';
-import { isThere } from '../foundation/file-errors.ts';
+import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { foldersChangedBy } from '../permissions/changed-folders.ts';
 import { commandsIn } from '../permissions/command-line.ts';
@@ -23,7 +23,7 @@ import { allPoints, noteChanged, noteUnchanged, savedCopy } from './point-store.
 import { makeWhole } from './repositories.ts';
 import { saveFolder } from './restore-points.ts';
 import { changesSince, noteChanges, type LostRefs } from './step-changes.ts';
-import { MOMENT_MS } from './step-watch.ts';
+import { MOMENT_MS, repositoriesBeside } from './step-watch.ts';
 
 const MOST_REPOSITORIES = 5;
 /** How many entries each of the maps below keeps. */
@@ -59,7 +59,9 @@ export async function watchRefs(changedFolder: string, origin: ActionOrigin, req
   if (!PROGRAM_KINDS.has(kind) || access === 'read') return undefined;
   if (command !== undefined && commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;
   const named = command === undefined ? [...dirs, ...works_in] : foldersChangedBy(command, cwd);
-  const folders = [changedFolder, cwd, ...named].filter(Boolean).map((folder) => realPath(folder));
+  const places = [changedFolder, cwd, ...named].filter(Boolean).map((folder) => realPath(folder));
+  // a script may also work in repositories that the command doesn't name
+  const folders = [...places, ...repositoriesBeside(realPath(changedFolder))];
   const repositories = [...new Set(folders.map(commitsAround))].filter(Boolean).slice(0, MOST_REPOSITORIES);
   const all = await Promise.all(repositories.map((repository) => watchRepository(repository, origin, kind)));
   const watched = all.filter((look) => look !== undefined);
@@ -84,6 +86,11 @@ export async function lostRefs({ owner, conversation }: Whose): Promise<Map<stri
   for (const { lost_refs: lost } of steps)
     if (lost) all.set(lost.repository, [...(all.get(lost.repository) ?? []), lost]);
   for (const [repository, lost] of all) {
+    // where an agent had begun a repository anew, there may be a submodule's `.git` file again
+    if ((await isThere(repository)) && !isFolder(repository)) {
+      all.delete(repository);
+      continue;
+    }
     const present = await lookAt(repository);
     const isMissing = (line: string) => !present.has(nameIn(line));
     const missing = lost.map((each) => ({ ...each, lines: each.lines.filter(isMissing) }));

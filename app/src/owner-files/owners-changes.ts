@@ -201,7 +201,7 @@ interface Change {
   wasWritten?: true | undefined;
 }
 
-interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'owners' | 'isMixed'> {
+export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'owners' | 'isMixed'> {
   /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
   moved?: string[];
   /**

@@ -95,6 +95,8 @@ export interface Difference extends Pick<PlannedFile, 'rel' | 'does'> {
   isDamaged?: true;
   /** Another git repository has been begun at the path of this one, and is removed by a restore. */
   isBegunAnew?: true;
+  /** Only brings back branches, tags or stashes that the owner has deleted, or checks out such a branch. */
+  isDeletedByOwner?: true;
 }
 
 export interface PointRequest {

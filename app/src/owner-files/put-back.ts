@@ -190,7 +190,7 @@ export async function putBack(
     const { rel } = difference;
     if (settings.has(rel)) continue;
     await forEachFile([rel], async () => {
-      await bringBackOther(target, difference);
+      await bringBackOther(target, difference, !agreed);
       done.came_back++;
       done.restored++;
     });

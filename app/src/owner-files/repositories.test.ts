@@ -3,7 +3,8 @@ import { existsSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder } from '../../../tests/support/git-folder.ts';
-import { makePlace, talk } from '../../../tests/support/work-place.ts';
+import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { watchRefs } from './lost-refs.ts';
 import * as points from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
 
@@ -170,7 +171,9 @@ test("an owner's merge, settings, links and permissions since an agent's command
   const who = { owner_id: talk.owner, conversation_id: talk.conversation };
   const agentRuns = async (command: string) => {
     const end = await watchStep(folder, who, { id, at_ms });
+    const endRefs = await watchRefs(folder, origin, { ...origin, kind: 'run_command', command, cwd: folder });
     run(command);
+    await endRefs?.();
     await end();
   };
   await agentRuns('echo agent > a; git config user.name Agent; rm lost; chmod 700 d; git branch -D early');

@@ -12,10 +12,19 @@ import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
 import { isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
-import { commitsOf, compareIndex, headOf, isAtSameCommit, stepsBack } from './git-history.ts';
+import {
+  commitsOf,
+  compareIndex,
+  headOf,
+  isAtSameCommit,
+  nameIn,
+  stepsBack,
+  type IsDeleted,
+} from './git-history.ts';
 import { gitIn } from './git.ts';
 import { isSound, namesIn, openObjects, type ObjectStore } from './pack-index.ts';
 import { savedCopy, type Difference, type Saved } from './point-store.ts';
+import { changesSince } from './step-changes.ts';
 
 /** The `.git` folder of a repository or submodule, or that of another version control program. */
 interface Repository {
@@ -27,6 +36,8 @@ interface Repository {
   saved: string;
   /** When the files were saved, in milliseconds since 1970. */
   savedAt: number;
+  /** For branches, tags and stashes that are missing now; see `deletedByOwner`. */
+  isDeleted?: IsDeleted;
 }
 
 /** Files that git makes again or that nobody misses. */
@@ -83,6 +94,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       const isBegunAnew = isGit(repository) && (await isThere(join(repository.present, CHECKOUT)));
       return { rel, differences: [{ ...whole, ...(isBegunAnew && { isBegunAnew }) }] };
     }
+    repository.isDeleted = await deletedByOwner(saved, repository);
     const settings = await settingsThatDiffer(repository);
     const behind = await whatIsBehind(repository);
     if (behind.includes('all'))
@@ -92,15 +104,12 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       (await begunOutsideGit(repository)).length > 0 ||
       behind.includes('commits');
     // restored before `whole`, which would otherwise bring back the saved state of the open branch as a second branch
-    const checkout: Difference[] = behind.includes('checkout')
-      ? [{ rel: join(rel, CHECKOUT), does: 'replace' }]
-      : [];
-    const trees = (await treesBehind(repository)).map((tree): Difference => ({
-      rel: join(rel, tree, CHECKOUT),
-      does: 'replace',
-    }));
+    const checkout = behind.includes('checkout') ? [checkoutDifference(rel, behind.includes('branch'))] : [];
+    const trees = await treesBehind(repository);
     // what was staged in a second working tree only fits its branch, which `whole` brings back
-    return { rel, differences: [...settings, ...checkout, ...(lacks ? [whole] : []), ...trees] };
+    const isDeletedByOwner = !lacks && behind.includes('deleted');
+    const others = lacks ? [whole] : isDeletedByOwner ? [{ ...whole, isDeletedByOwner }] : [];
+    return { rel, differences: [...settings, ...checkout, ...others, ...trees] };
   });
   const isInGone = (rel: string) => gone.some((other) => rel.startsWith(other + sep));
   return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
@@ -138,11 +147,15 @@ export const isCheckout = ({ history = [] }: Saved['point'], rel: string) =>
  * Restores a repository or its checkout; `rel` is the path that stands for one of the two. Its settings have been
  * restored already. When only the repository is restored, a sound checkout stays as it is.
  */
-export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Difference) {
+export async function bringBackRepository(
+  saved: Saved,
+  { rel, isDamaged, isDeletedByOwner }: Difference,
+  bringsAll = false,
+) {
   const all = repositoriesIn(saved);
   const hasCheckout = isCheckout(saved.point, rel);
   const repository = all.find((each) => each.rel === (hasCheckout ? dirname(rel) : rel));
-  if (!repository) return bringBackTree(all, dirname(rel));
+  if (!repository) return bringBackTree(saved, dirname(rel));
   if (!(await isAlive(repository))) {
     if (await isThere(repository.present)) await discard(repository.present);
     const inside = (other: string) => other === rel || other.startsWith(rel + sep);
@@ -152,6 +165,7 @@ export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Diff
       for (const file of each.files) if (!file.endsWith('.lock')) await copyBack(each, file);
     return;
   }
+  if (!bringsAll && !isDeletedByOwner) repository.isDeleted = await deletedByOwner(saved, repository);
   const keepsCheckout = !hasCheckout && !isDamaged;
   for (const name of isGit(repository) ? ['objects', 'refs'] : [])
     await mkdir(join(repository.present, name), { recursive: true });
@@ -170,7 +184,11 @@ export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Diff
   if (boundary) await atomicWrite(join(repository.present, 'shallow'), boundary, { overwrite: true });
   else if (boundary === '') await rm(join(repository.present, 'shallow'), { force: true });
   let failure: Error | undefined;
-  const { steps, checkout, beside } = await stepsBack(repository.saved, repository.present);
+  const { steps, checkout, beside } = await stepsBack(
+    repository.saved,
+    repository.present,
+    repository.isDeleted,
+  );
   for (const step of [...steps, ...(keepsCheckout ? beside : checkout)])
     await gitIn(repository.present, step).catch((reason: Error) => (failure ??= reason));
   const { gone, come } = keepsCheckout ? { gone: [], come: [] } : await underWay(repository);
@@ -180,36 +198,62 @@ export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Diff
   if (failure) throw failure;
 }
 
+/**
+ * Returns a test for a repository's missing branches, tags and stashes: whether the owner has deleted them since the
+ * restore point. Those that agents' commands deleted are recorded (`lost-refs.ts`), until a restore brings them back.
+ */
+async function deletedByOwner({ point, folder }: Saved, { rel, present }: Repository): Promise<IsDeleted> {
+  const byAgents = new Set<string>();
+  const steps = await changesSince(
+    point.at_ms,
+    ({ conversation_id, lost_refs }) => conversation_id === undefined || lost_refs?.repository === present,
+  );
+  for (const { folder: place, lost_refs, marks = [] } of steps) {
+    for (const line of lost_refs?.lines ?? []) byAgents.add(nameIn(line));
+    if (place === folder && marks.some(([path]) => path === rel)) byAgents.clear();
+  }
+  return (name) => !byAgents.has(name);
+}
+
 /** Restores what was checked out, staged or being merged in a second working tree; `rel` is git's folder for it. */
-async function bringBackTree(all: Repository[], rel: string) {
-  const repository = all.find((each) => each.rel === dirname(dirname(rel)));
+async function bringBackTree(saved: Saved, rel: string) {
+  const repository = repositoriesIn(saved).find((each) => each.rel === dirname(dirname(rel)));
   if (!repository) return;
+  repository.isDeleted = await deletedByOwner(saved, repository);
   const tree = inTree(repository, `worktrees/${basename(rel)}`);
-  for (const step of (await stepsBack(tree.saved, tree.present)).checkout) await gitIn(tree.present, step);
+  const { checkout } = await stepsBack(tree.saved, tree.present, tree.isDeleted);
+  for (const step of checkout) await gitIn(tree.present, step);
   const { gone, come } = await underWay(tree);
   for (const file of gone) await copyBack(tree, file);
   for (const file of come) await discard(join(tree.present, file));
 }
 
-/** The second working trees, by git's folders for them, in which something else is checked out, staged or merged now. */
-async function treesBehind(repository: Repository): Promise<string[]> {
+/** The second working trees in which something else is checked out, staged or merged now. */
+async function treesBehind(repository: Repository): Promise<Difference[]> {
   const names = repository.files.flatMap((file) => /^worktrees\/[^/]+(?=\/HEAD$)/.exec(file)?.[0] ?? []);
-  const behind: string[] = [];
+  const behind: Difference[] = [];
   for (const name of canAsk(repository) ? names : []) {
     const tree = inTree(repository, name);
     if (!(await isThere(join(tree.present, CHECKOUT)))) continue;
-    const { checkout } = await stepsBack(tree.saved, tree.present);
+    const { checkout, isBranchDeleted } = await stepsBack(tree.saved, tree.present, tree.isDeleted);
     const { gone, come } = await underWay(tree);
-    if (checkout.length + gone.length + come.length) behind.push(name);
+    if (checkout.length + gone.length + come.length)
+      behind.push(checkoutDifference(tree.rel, isBranchDeleted));
   }
   return behind;
 }
 
+const checkoutDifference = (rel: string, isDeletedByOwner: boolean): Difference => ({
+  rel: join(rel, CHECKOUT),
+  does: 'replace',
+  ...(isDeletedByOwner && { isDeletedByOwner }),
+});
+
 /** A second working tree as if it were a repository: git finds the commits of the first by itself. */
-function inTree({ rel, files, present, saved, savedAt }: Repository, name: string): Repository {
+function inTree({ rel, files, present, saved, ...of }: Repository, name: string): Repository {
   const own = files.filter((file) => file.startsWith(`${name}/`)).map((file) => file.slice(name.length + 1));
   const [place, copy] = [join(present, name), join(saved, name)];
-  return { rel: join(rel, name), files: own, present: place, saved: copy, savedAt };
+  return { ...of, rel: join(rel, name), files: own, present: place, saved: copy };
 }
 
 function repositoriesIn({ point, folder }: Saved): Repository[] {
@@ -267,7 +311,9 @@ export async function makeWhole(saved: string) {
 }
 
 /** The parts of a repository that git's own commands would have to bring back to their state in the restore point. */
-async function whatIsBehind(repository: Repository): Promise<('commits' | 'checkout' | 'all')[]> {
+async function whatIsBehind(
+  repository: Repository,
+): Promise<('commits' | 'deleted' | 'checkout' | 'branch' | 'all')[]> {
   if (!canAsk(repository)) return [];
   const { saved, present } = repository;
   if (!(await commitsOf(saved).catch(() => undefined))) return [];
@@ -275,11 +321,20 @@ async function whatIsBehind(repository: Repository): Promise<('commits' | 'check
   const hadIndex = repository.files.some((file) => INDEX.test(file));
   if ((index === 'lost' && hadIndex) || !(await isReadable(present))) return ['all'];
   try {
-    const { steps, checkout } = await stepsBack(saved, present);
+    const { steps, deleted, checkout, isBranchDeleted } = await stepsBack(
+      saved,
+      present,
+      repository.isDeleted,
+    );
     const { gone, come } = await underWay(repository, index);
     const isElsewhere = checkout.length + gone.length + come.length > 0;
     const lacks = steps.length > 0 || (await boundaryBack(repository)) !== undefined;
-    return [...(lacks ? ['commits' as const] : []), ...(isElsewhere ? ['checkout' as const] : [])];
+    return [
+      ...(lacks ? ['commits' as const] : []),
+      ...(deleted.length ? ['deleted' as const] : []),
+      ...(isElsewhere ? ['checkout' as const] : []),
+      ...(isBranchDeleted ? ['branch' as const] : []),
+    ];
   } catch {
     return ['all'];
   }
@@ -516,7 +571,9 @@ async function hasOnlyGrown(copy: string, path: string): Promise<boolean> {
 }
 
 async function isMissed(repository: Repository, file: string): Promise<boolean> {
-  const { present, saved } = repository;
+  const { present, saved, isDeleted } = repository;
+  const branch = /^logs\/(refs\/heads\/.+)/.exec(file)?.[1];
+  if (branch && isDeleted?.(branch) && !(await hasRef(present, branch))) return false;
   if (file === 'logs/refs/stash') return !canAsk(repository);
   if (file === 'shallow') return !canAsk(repository) || !(await hasEarlierCommits(repository));
   // if git works here, its own commands restore these
@@ -528,6 +585,12 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
   const place = String(await readFile(join(saved, tree, 'gitdir')).catch(() => '')).trim();
   return Boolean(place) && isThere(dirname(place));
 }
+
+const hasRef = (present: string, ref: string) =>
+  gitIn(present, ['show-ref', '--verify', '-q', ref]).then(
+    () => true,
+    () => false,
+  );
 
 /**
  * New content for git's file `shallow`, if `git fetch --depth` has made it hide commits since the restore point. Empty

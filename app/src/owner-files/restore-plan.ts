@@ -31,6 +31,7 @@ import {
   repositoriesOfAgents,
   versionOf,
   type OwnersChanges,
+  type OwnersWork,
 } from './owners-changes.ts';
 import { isOfCommits } from './repositories.ts';
 import { isOwnedSo } from './other-owners.ts';
@@ -150,6 +151,9 @@ export async function planRestore(
   const closed = new Set<string | undefined>();
   const ownModes = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
+  const deletedByOwner = new Set(
+    besides.flatMap(({ rel, isDeletedByOwner }) => (isDeletedByOwner ? rel : [])),
+  );
   const begunAnew = new Set(besides.flatMap(({ rel, isBegunAnew }) => (isBegunAnew ? rel : [])));
   const isOnlyOne = await movedFromUnsaved(point.at_ms, folder);
   let files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
@@ -165,11 +169,13 @@ export async function planRestore(
       isUnsure,
       owners: copyOfOwners = '',
       wasClosed,
-    } = begunAnew.has(rel)
-      ? await owners.of(join(place, 'HEAD'), saved, true)
-      : isOfCommits(point, rel)
-        ? {}
-        : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
+    }: OwnersWork = deletedByOwner.has(rel)
+      ? { yours: 'yes' }
+      : begunAnew.has(rel)
+        ? await owners.of(join(place, 'HEAD'), saved, true)
+        : isOfCommits(point, rel)
+          ? {}
+          : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
     const isAlone = belongsTo(rel) === undefined;
     if (wasClosed) closed.add(belongsTo(rel));
     const comesBeside =

@@ -247,6 +247,14 @@ export async function watchStep(
 export const isWatched = (place: string) =>
   [...watched.values()].some((it) => it.running.size && pathBelow(it.folder, place));
 
+/** The paths of all repositories in the folders in which steps run and to which `folder` belongs. */
+export const repositoriesBeside = (folder: string) =>
+  [...watched.values()].flatMap((it) =>
+    it.running.size && (it.folder === folder || pathBelow(it.folder, folder))
+      ? it.repositories.map((rel) => join(it.folder, rel))
+      : [],
+  );
+
 /** The ids of the restore points that running steps need. */
 export function pointsOfSteps(): Set<string> {
   const all = [...watched.values()].flatMap(({ running, held }) => [
