@@ -107,11 +107,19 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     /** Sends a form that stays open. Once `save` returns true, the sent values count as stored. */
     async save(save: () => Promise<boolean>): Promise<boolean> {
       const sent = now();
+      const before = stood;
       const isDone = await copy.send(save);
       if (!isDone) return false;
       note(); // `save` may have emptied the form for the next entry
       const stays = Object.entries(now()).filter(([key, value]) => isSame(value, sent[key]));
-      saved(sent, { ...stood, ...Object.fromEntries(stays) });
+      const record = { ...stood, ...Object.fromEntries(stays) };
+      // Where the owner typed on, somebody else's change may have been read during the save. It is merged only after
+      // the save, so that it counts as a clash: the owner hasn't seen it, and would overwrite it unasked.
+      const theirs = Object.entries(record).filter(([key, value]) =>
+        [before, sent, now()].every((known) => !isSame(value, known[key])),
+      );
+      saved(sent, { ...record, ...Object.fromEntries(theirs.map(([key]) => [key, sent[key]])) });
+      if (theirs.length) mergeRecord(Object.fromEntries(theirs));
       return true;
     },
   };
