@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { answerWith, card, choose, DIALOG, dropInto, openNotebook, SHEET } from '../support/brain.ts';
 import { carried } from '../support/composer.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { becomeSecondOwner, countScrolled, openScreen, openTab, press } from '../support/screens.ts';
 import { takeClock } from '../support/sidebar.ts';
@@ -115,10 +116,12 @@ test('text and files are pasted in; a file that fails says so in its row, and th
   await page.keyboard.press('Escape');
   await press(app, 'Keep editing', 'dialog.confirm-dialog');
   platform.answer(UPLOAD, { status: 500, times: 1 });
+  const readOn = holdNext(app, 'GET /api/kb/notebooks/{id}/documents');
   await press(app, 'Save', DIALOG);
   await rows().toEqual([expect.stringContaining('Couldn’t upload')]);
   await press(app, 'Paste text');
   await press(app, 'Save', DIALOG);
+  readOn();
   await app.texts('.brain-source-list .name').toContain('Plan_ A_B.txt');
   await page.evaluate(
     (clipboardData) =>

@@ -42,7 +42,7 @@ export async function sendInto(brain: Brain, book: OpenNotebook, given: GivenFil
       row.fail(ctx.errorText(failure, t('upload_failed')));
     }
   });
-  await book.reload();
+  void book.reload(); // not awaited: a text that wasn't sent returns to its form at once
   return haveArrived;
 }
 
