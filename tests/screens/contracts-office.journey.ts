@@ -23,6 +23,7 @@ test('many contracts are paged, searched, kept as a view and reminded, exactly t
   await screen.getByLabel('Search contracts').fill('Standing order');
   await expect.poll(() => countScrolled(rows), SLOW).toBe(100);
   await press(app, 'Load more contracts');
+  await expect.poll(() => countScrolled(rows), SLOW).toBe(200);
   await press(app, 'Load more contracts');
   await expect.poll(() => countScrolled(rows), SLOW).toBe(250);
   await screen.locator('[data-tab=sent]').click();
@@ -107,32 +108,34 @@ test('a save that is slow, lost or overtaken by a colleague costs no word', asyn
   const notes = screen.getByLabel('Internal notes');
   const save = 'PUT /api/contracts/envelopes/{id}/management';
   const saved = (text: string) => expect.poll(() => stored().management.notes, SLOW).toBe(text);
+  const pressSave = () =>
+    screen.locator('button:not([aria-busy])', { hasText: 'Save management details' }).click(SLOW);
 
   await notes.fill('Call first');
   platform.answer(save, { lost: true, times: 1 });
-  await press(app, 'Save management details');
+  await pressSave();
   await app.texts('.ns-toast.error').toContainEqual(expect.stringContaining('No answer came'));
   await notes.fill('Call first, then write');
   let answer = () => {};
   platform.answer(save, { until: new Promise<void>((resolve) => (answer = resolve)), times: 1 });
-  await press(app, 'Save management details');
+  await pressSave();
   await expect.poll(() => platform.requests(save).length, SLOW).toBe(2);
   await notes.fill('Call first, then write and wait');
   answer();
   await saved('Call first, then write');
-  await screen.getByRole('button', { name: 'Save management details', disabled: false }).click(SLOW);
+  await pressSave();
   await saved('Call first, then write and wait');
 
   await notes.fill('Mine');
   const changeNotes = (change: object) =>
     Object.assign(stored(), { management_revision: stored().management_revision + 1, ...change });
   changeNotes({ folder: 'Theirs' });
-  await press(app, 'Save management details');
+  await pressSave();
   await saved('Mine');
   expect(stored().folder).toBe('Theirs');
   await notes.fill('Mine again');
   changeNotes({ management: { ...stored().management, notes: 'Theirs' } });
-  await press(app, 'Save management details');
+  await pressSave();
   await press(app, 'Save mine over it', 'dialog[open]');
   await saved('Mine again');
 
@@ -166,7 +169,7 @@ test('who types on while a clause saves goes on in the open form, and saves that
   await expect.poll(() => platform.requests(save).length, SLOW).toBe(1);
   await content.fill('First and second');
   answer();
-  await screen.getByRole('button', { name: 'Save new revision', disabled: false }).click(SLOW);
+  await screen.locator('button:not([aria-busy])', { hasText: 'Save new revision' }).click(SLOW);
   await expect.poll(() => content.count(), SLOW).toBe(0);
   await app.text('.ct-body').toContain('First and second');
 });

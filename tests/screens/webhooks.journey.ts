@@ -12,7 +12,7 @@ test('a test arrives signed with the shown secret, then only with the new one; t
   const app = await openApp();
   const { page, platform } = app;
   const receiver = await startReceiver();
-  const act = (name: string) => rowButton(app, 'Till', name).click();
+  const act = (name: string) => rowButton(app, 'Till', name).and(page.locator(':not([aria-busy])')).click();
   async function takeSecret() {
     const secret = await page.locator('.ns-secret code').innerText();
     await page.getByRole('button', { name: 'Got it' }).click();
