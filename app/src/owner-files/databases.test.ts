@@ -413,6 +413,10 @@ const severalFiles: { now: FolderMap; agents: FolderMap }[] = [
     agents: { 'db/CURRENT': '2', 'db/MANIFEST-2': 'ROWS' },
   },
   { now: { 'shop.duckdb': 'rows', 'shop.duckdb.wal': 'bread' }, agents: { 'shop.duckdb': 'ROWS' } },
+  {
+    now: { 'pending.data': 'bake bread', 'undo.data': 'bake bread' },
+    agents: { 'pending.data': 'none', 'completed.data': 'bake bread' },
+  },
 ];
 
 test.each(severalFiles)('a database of several files changes as one: $agents', async ({ now, agents }) => {
