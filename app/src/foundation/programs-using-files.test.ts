@@ -36,6 +36,7 @@ test.runIf(process.platform === 'linux').each([
   ['has a file of it open', 'exec sleep 60 <site/pages/a.html', '', true],
   ['watches the folder of the changed file', watching, '', true],
   ['is elsewhere', 'exec sleep 60', 'sites', false],
+  ['provides the disk', 'exec sleep 60 3<>/dev/fuse', 'site', false],
 ])('a program that %s', async (_, command, cwd, isThere) => {
   const home = makeFolder({ 'site/pages/a.html': 'a', 'sites/': '' });
   startAside(command, join(home, cwd));

@@ -24,6 +24,8 @@ const APPENDING = 0o2000;
 /** The system's mark on the path of a file that is open but deleted. */
 const DELETED = / \(deleted\)$/;
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
+/** Programs that provide a disk, such as an encrypted folder, have this open. */
+const PROVIDES_DISK = '/dev/fuse';
 /** Finds the files that a program changes through its memory, in the system's list of that memory. */
 const MAPPED = /^\S+ .w.s \S+ \S+ \d+ +(\/.*)$/gm;
 
@@ -400,8 +402,9 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
   const { places, named, watches } = tracesOf(pid, open);
   const isThere = places.some(isWithin(folder));
   const isWatching = watches.some((inode) => watched.has(inode)) || named.some(isWithin(folder));
-  // a mounted disk image changes no other file than itself
-  if ((!isWatching && !isThere) || isInBackground(pid) || isOfImage(pid)) return false;
+  // a mounted disk image changes no other file than itself, and an encrypted folder's program only what others save
+  const isDisk = isOfImage(pid) || open.some(({ path }) => path === PROVIDES_DISK);
+  if ((!isWatching && !isThere) || isInBackground(pid) || isDisk) return false;
 
   const terminal = open.find(({ path }) => TERMINAL.test(path))?.path;
   const hasOtherInput = open.some(({ path }) => path.startsWith('socket:'));

@@ -626,7 +626,8 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
     const { folder } = await makePlace({ notes: 'old', 'mail/': '' });
     const run = (command: string) => startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
     await agentRuns(folder, () => run('cp notes copy; ln copy link; echo new > notes; seq 9999 > list'));
-    await agentRuns(folder, () => run('mv list copy'));
+    await agentRuns(folder, () => run('mv list copy; ln notes day1; ln notes day2'));
+    await agentRuns(folder, () => run('seq 9999 | cat >> notes'));
     const [{ id }] = (await list()) as [CheckpointSummary];
     const asked = async () => {
       const plan = await preview(id);

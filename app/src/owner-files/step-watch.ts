@@ -864,9 +864,12 @@ async function isOlderThan(time: number, folder: string, changes: FileChange[]):
 async function neededMore(folder: string, changes: FileChange[], beganAt: number, wrote: Written) {
   if (sharesBlocks(folder)) return false;
   const needed = { bytes: 0, toDisk: 0 };
+  const counted = new Set<string>();
   for (const { rel, was, now } of changes) {
     const found = now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
-    if (!found) continue;
+    // hard links are several names of one file, and what is written to it appears under each
+    if (!found || counted.has(`${found.dev} ${found.ino}`)) continue;
+    counted.add(`${found.dev} ${found.ino}`);
     const isNew = found.birthtimeMs >= beganAt;
     const size = Math.min(found.size, found.blocks * BLOCK);
     // a file that was only moved over another one keeps its time, and nothing was written into it
