@@ -1,4 +1,5 @@
 // A permission covers exactly what the owner read on the card: ways in which a deceived agent tried to widen it.
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -105,6 +106,14 @@ test('a command whose script changed while its card waited doesn’t run, nor do
   await sheet.getByText(`open("${effect}", "w")`).waitFor();
   await press('Deny');
   expect((await asked).status).toBe('denied');
+
+  // the shop's list changes again before each answer, so the owner is asked about that only once
+  const orders = `exec 3>> orders.csv; while [ -e tool.py ]; do date +%N >&3; sleep .02; done`;
+  execFileSync('/bin/sh', ['-c', `/bin/sh -c "$1" >&- 2>&- &`, 'sh', orders], { cwd: shop });
+  const read = run('cp orders.csv copy.csv; python3 --version');
+  for (let count = 0; count < 2; count++)
+    await qv2.approvalAnswer((await nextCard(app)).id, { choice: 'allow' });
+  expect((await read).status).toBe('completed');
 
   const waiting = Array.from({ length: 12 }, (_, index) => run(`touch effect ${index}`));
   await expect.poll(async () => (await qv2.approvalState()).waiting).toBe(11);

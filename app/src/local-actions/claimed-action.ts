@@ -6,6 +6,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
+import { ownersWriters } from '../foundation/programs-using-files.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
 import { PROGRAM_KINDS, WRITE_KINDS } from '../permissions/kind-groups.ts';
@@ -289,14 +290,17 @@ function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'i
 }
 
 /**
- * Whether a file that the request names has changed since the owner was asked. A change that can't be shown counts only
- * once, or the owner would be asked for ever about a database in use.
+ * Whether a file that the request names has changed since the owner was asked. A change that can't be shown, or is made by
+ * a program of the owner's that has the file open, counts only once. Otherwise the owner would be asked for ever about a
+ * database in use or a shop's list of orders.
  */
 async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
   if (!seen) return false;
-  const told = (claim.changed ?? []).filter(({ change }) => !change).map(({ path }) => path);
+  const told = new Set(claim.changed?.map(({ path }) => path));
   const changed = await changesSince(seen, row.dependsOn?.(asked));
-  const isNews = changed.some(({ path, change }) => change || !told.includes(path));
+  const again = changed.flatMap(({ path, change }) => (change && told.has(path) ? path : []));
+  const ofOwner = await ownersWriters(again);
+  const isNews = changed.some(({ path, change }) => !told.has(path) || (change && !ofOwner.has(path)));
   if (isNews) claim.changed = changed;
   return isNews;
 }
