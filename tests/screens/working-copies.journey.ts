@@ -1,5 +1,6 @@
 // A record's unsaved edits wait for the owner, and are gone everywhere once they were saved or discarded.
 import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
@@ -278,9 +279,11 @@ test('choices and tasks come back after a restart, but not after “Discard”',
   const task = page.locator('dialog.wr-library .wr-rows', { hasText: 'Order ribbons' });
   const library = page.locator('dialog.wr-library');
   async function notebook() {
+    const answer = holdNext(app, 'GET /api/tandrel/bootstrap');
     await openScreen(app, 'workroom');
     await press(app, 'Library');
     await library.getByRole('tab', { name: 'Conversations' }).click();
+    answer(); // the library was open before the conversations were there
     await library.getByRole('button', { name: 'Ideas for the gift boxes', exact: true }).click();
     await library.waitFor({ state: 'detached' });
     await press(app, 'Library');

@@ -1,4 +1,5 @@
 // The library window: conversations, messages, saved requests, results, notes and reports.
+import { loadingNote } from '../../../controls/load-notes.ts';
 import { mayDropTyped, openDialog } from '../../../controls/open-dialog.ts';
 import { fill, h } from '../../host/index.ts';
 import { tabs } from '../../kits/making/index.ts';
@@ -25,6 +26,8 @@ const TABS = {
   notebook: ['cr_wr_nb_title', notebookTab],
   activity: ['cr_wr_ex_title', executionTab],
 } satisfies Record<LibraryTab, [RoomWord, (window: LibraryWindow) => TabView]>;
+/** The tabs that show only what is stored on this computer. */
+const LOCAL: LibraryTab[] = ['templates', 'notebook'];
 
 export function libraryWindow(
   room: Room,
@@ -88,6 +91,11 @@ export function libraryWindow(
     guarded = undefined;
     search.value = '';
     own.say(library.isSetAside ? t('cr_wr_lib_damaged') : '');
+    if (conversation.state.isLoading && !LOCAL.includes(tab)) {
+      view = undefined;
+      search.hidden = true;
+      return fill(body, loadingNote());
+    }
     view = TABS[tab][1]({ ...own, savesBoxText: own.savesBoxText });
     own.savesBoxText = false; // only the tab that is opened first may take over the text of the message box
     search.hidden = !view.search;
@@ -101,7 +109,8 @@ export function libraryWindow(
     initial,
   );
   show(initial);
-  const { node, close } = openDialog({
+  const stop = conversation.onChange(() => shown && !view && show(shown));
+  const { node, close, closed } = openDialog({
     title: t('cr_wr_library'),
     class: 'wide wr-library',
     body: h('.ns-stack', bar.node, search, body),
@@ -109,4 +118,5 @@ export function libraryWindow(
     mayClose: async () => (await mayLeave()) && mayDropTyped(node), // also asks about typed values of placeholders
     signal: conversation.signal,
   });
+  void closed.then(stop);
 }
