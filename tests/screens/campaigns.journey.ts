@@ -2,6 +2,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { speak } from '../support/frame.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, press } from '../support/screens.ts';
@@ -91,6 +92,7 @@ test('a mail sequence leaves at the times of its own zone, and a send that is sa
   const box = await openCampaigns(app);
   const year = new Date().getFullYear() + 1;
   await press(app, 'New campaign');
+  const nameSenders = holdNext(app, 'GET /api/audience/email/senders');
   await box.locator('.cmp').getByRole('button', { name: 'Email' }).click();
   await goTo(app, 'Message');
   await box.getByLabel('Campaign name · only you see it').fill('Workshop');
@@ -98,6 +100,7 @@ test('a mail sequence leaves at the times of its own zone, and a send that is sa
   await press(app, 'HTML');
   await box.getByRole('textbox', { name: 'HTML' }).fill('<p>See you there.</p>');
   await goTo(app, 'Audience');
+  nameSenders(); // only now, when the step with the choice of a sender is left
   await box.getByLabel(/^Newsletter/).check();
 
   await goTo(app, 'Timing');

@@ -52,6 +52,7 @@ import { firstStep, stepsOf, type StepId } from './steps.ts';
 import { audienceFilterSummary, audienceSourceSummary, leavingSummary } from './summaries.ts';
 import { CampaignTimingFields } from './timing.tsx';
 import { useAudienceCount } from './use-audience-count.ts';
+import { useDefaultSender } from './use-default-sender.ts';
 import { useDraft } from './use-draft.ts';
 import { useReplyAgents } from './use-reply-agents.ts';
 import { useSenderTemplates } from './use-sender-templates.ts';
@@ -183,6 +184,11 @@ export default function CampaignComposer(props: Props) {
   const steps = stepsOf(form);
   const at = Math.max(steps.indexOf(step), 0);
   const current = steps[at]!;
+  useDefaultSender(
+    api.writing,
+    form.channel === 'email' && !form.app_id && at > steps.indexOf('message') && !isLocked,
+    (app_id) => takeDefaultSender({ ...form, app_id }),
+  );
   function goTo(next: StepId) {
     setStep(next);
     setError('');
