@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { practiceAccounts } from '../../practice-platform/index.ts';
 import { saveAs } from '../support/chooser.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openScreen, openTab, press, profileFilesWith, returnToWindow } from '../support/screens.ts';
 import { openSection } from '../support/settings.ts';
@@ -185,10 +186,15 @@ test('a recipient is verified by the code that was sent, and removed', async () 
   const app = await sharedApp();
   const { platform } = app;
   const box = await openScreen(app, 'profile');
+  // the list is answered late, as it was before the code was sent
+  const answer = holdNext(app, 'GET /api/email-verification/status', { body: { recipients: [] } });
   await openTab(app, 'recipients');
   await press(app, '+ Add an address');
   await box.getByLabel('Email address').fill('mill@practice.example');
   await press(app, 'Send code');
+  await box.getByLabel('Code', { exact: true }).waitFor();
+  answer();
+  await box.locator('.panel-row', { hasText: 'books@practice.example' }).waitFor();
   await box.getByLabel('Code', { exact: true }).fill('0000');
   await press(app, 'Verify');
   await app.text('#embed-host [role=tabpanel]:not([hidden]) [role=alert]').toContain('isn’t right');

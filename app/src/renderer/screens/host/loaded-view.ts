@@ -8,6 +8,7 @@ import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText, type Fallback } from './failed-call.ts';
 import type { Keeping } from './remembered-answers.ts';
+import { changesMade } from './platform-calls.ts';
 import { refreshes } from './refreshing.ts';
 import { repaint } from './repaint.ts';
 
@@ -50,6 +51,12 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   async function load({ onlyNews = false } = {}) {
     begunAt = performance.now();
     const isWanted = begin();
+    /** Reads again if the owner has changed something meanwhile, which the first answer may not contain. */
+    async function answer() {
+      const before = changesMade();
+      const first = await read.load();
+      return before === changesMade() || !isWanted() ? first : read.load();
+    }
     function paint(answer: Answer, remembered: boolean) {
       if (!isWanted()) return;
       const isNews = !onlyNews || !isEqual({ answer, remembered }, latest);
@@ -59,8 +66,8 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
       if (!remembered) change(trouble, () => null);
     }
     try {
-      if (read.key) await ctx.cached(read.key, read.load, paint, read);
-      else paint(await read.load(), false);
+      if (read.key) await ctx.cached(read.key, answer, paint, read);
+      else paint(await answer(), false);
     } catch (failure) {
       if (isWanted()) sayFailed(errorText(failure, read.failed));
     }

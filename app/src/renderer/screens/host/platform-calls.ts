@@ -16,6 +16,10 @@ export interface LeftPlace {
   why(failure: unknown): string;
 }
 
+let changes = 0;
+/** How many changes the platform has answered in this window. If it grows during a read, that answer may be outdated. */
+export const changesMade = () => changes;
+
 export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place: Partial<LeftPlace> = {}) {
   const { business } = opening;
   const visit = crypto.randomUUID();
@@ -31,6 +35,8 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
    */
   function send<Answer>(call: string, answer: Promise<Answer>): Promise<Answer> {
     const [, read] = /^GET (.*)$/.exec(call) ?? [];
+    const count = () => void (read || changes++);
+    answer.then(count, count);
     answer.catch((failure) => {
       if (read) void endIfGone({ business, path: read });
       else if (signal.aborted) tell(failure);
