@@ -70,7 +70,9 @@ test('who has no access reads so, an outage reads differently, and a request is 
   await press(app, 'Undo');
   await expect.poll(() => page.locator(box).inputValue()).toBe('Something of mine');
 
-  await page.getByRole('button', { name: 'Tools', exact: true }).click();
+  const focusedAt = (button: HTMLElement) => (button.click(), document.activeElement?.tagName);
+  const tools = page.getByRole('button', { name: 'Tools', exact: true });
+  expect(await tools.evaluate(focusedAt)).toBe('INPUT'); // at once, so that no letter is lost
   await page.keyboard.type('slides');
   await page.keyboard.press('Enter');
   await expect.poll(() => page.locator(box).inputValue()).toBe('Create a slideshow about ');

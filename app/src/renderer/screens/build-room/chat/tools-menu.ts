@@ -15,6 +15,7 @@ export function toolsMenu(room: Room, actions: Pick<RoomActions, 'compose' | 'op
     dir: 'auto',
     placeholder: t('cr_wr_search'),
     ariaLabel: t('cr_wr_search'),
+    autofocus: true, // gets the focus with the opening itself: its event comes later than the first letters
   });
   const list = h('.wr-tools-list');
   const menu = h(
@@ -76,7 +77,6 @@ export function toolsMenu(room: Room, actions: Pick<RoomActions, 'compose' | 'op
     query.value = '';
     paint();
   });
-  menu.addEventListener('toggle', ({ newState }) => newState === 'open' && query.focus());
 
   return h('.wr-tools-anchor', toggle, menu);
 }
