@@ -144,7 +144,12 @@ test('contacts are searched, sorted and paged, chosen columns stay, and a count 
   await page.keyboard.press('Enter');
   await app.texts('#embed-host tbody [data-column=name]').toEqual(['Priya Nair']);
 
-  await press(app, 'Columns');
+  // the focus is in the opened box at once, so that no key of a quick owner is lost
+  const focusedAt = (button: HTMLElement) => (
+    button.click(),
+    !!document.activeElement?.closest('.web-popover')
+  );
+  expect(await box.getByRole('button', { name: 'Columns', exact: true }).evaluate(focusedAt)).toBe(true);
   await page.locator('.web-popover').getByLabel('Failed sends').click(); // ticked only once the platform has saved it
   await app.text('.web-popover [role=status]').toBe('Saved to your account');
   await page.keyboard.press('Escape');

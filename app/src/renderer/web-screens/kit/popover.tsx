@@ -1,4 +1,5 @@
 import { useId, useLayoutEffect, useState, type ComponentProps, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 
 interface PopoverProps extends Omit<ComponentProps<'button'>, 'children'> {
   /** What the button shows. */
@@ -12,9 +13,11 @@ export function Popover({ face, children, ...rest }: PopoverProps) {
   const id = useId();
   const [isOpen, setOpen] = useState(false);
   const [box, setBox] = useState<HTMLElement | null>(null);
+  // The content is drawn just before the opening, which then gives the focus to the marked control. The event after the
+  // opening comes later than the keys of somebody who types on at once.
   useLayoutEffect(() => {
-    if (isOpen)
-      box?.querySelector<HTMLElement>('a[href], :is(button, input, select, textarea):enabled')?.focus();
+    const first = box?.querySelector<HTMLElement>('a[href], :is(button, input, select, textarea):enabled');
+    if (isOpen && first) first.autofocus = true;
   }, [isOpen, box]);
   return (
     <>
@@ -26,6 +29,7 @@ export function Popover({ face, children, ...rest }: PopoverProps) {
         ref={setBox}
         popover="auto"
         className="web-popover"
+        onBeforeToggle={({ newState }) => newState === 'open' && flushSync(() => setOpen(true))}
         onToggle={({ newState }) => setOpen(newState === 'open')}
       >
         {isOpen && children(() => box?.hidePopover())}
