@@ -62,8 +62,9 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 
   const answer: BroughtBack = { done: [], failed: [], both: left.map(({ rel }) => rel) };
   const start = new Map(Object.entries(copy.start));
-  const open = await ownersWriters(listed('remove').map(({ rel }) => join(folder, rel)));
   const wanted = [...listed('bring'), ...taken, ...listed('remove')];
+  const gone = wanted.filter(({ inCopy }) => inCopy === undefined);
+  const open = await ownersWriters(gone.map(({ rel }) => join(folder, rel)));
   const users = new Map<string | undefined, string[]>();
   for (const fileSet of new Set(wanted.flatMap((change) => change.fileSet ?? [])))
     users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   chmodSync,
@@ -166,6 +167,23 @@ test("bringing back changes only the copy's work; what both changed waits to be 
   await points.restore((await points.list()).at(-1)?.id ?? '');
   expect(readFolder(folder)).toEqual({ ...begin, ...owners });
 });
+
+test.runIf(process.platform === 'linux')(
+  'what the copy deleted stays while a program of the owner adds to it, also if the owner takes the deletion',
+  async () => {
+    const { folder, at } = await makePlace({ orders: 'bread' });
+    rmSync(join((await openCopy(talk)).path, 'orders'));
+    const shop = 'exec 3>> orders; printf rolls >&3; while [ -e orders ]; do sleep .05; done';
+    // started by a shell that ends, so that it isn't a child of this process, which would count as the app's own
+    execFileSync('/bin/sh', ['-c', '/bin/sh -c "$1" >&- 2>&- &', 'sh', shop], { cwd: folder });
+    await expect.poll(() => readFileSync(at('orders'), 'utf8')).toBe('breadrolls');
+    expect(await bringBack(talk, { take: ['orders'] })).toMatchObject({
+      done: [],
+      failed: [expect.stringContaining('open for writing')],
+    });
+    expect(readFolder(folder)).toEqual({ orders: 'breadrolls' });
+  },
+);
 
 test('a film comes back too; a link and a repository are named at closing, and delete nothing', async () => {
   const { folder, at, shell } = await makePlace();
