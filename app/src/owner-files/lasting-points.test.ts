@@ -1,4 +1,5 @@
-import { existsSync, rmSync, truncateSync, type StatsFs } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, rmSync, truncateSync, utimesSync, type StatsFs } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
@@ -51,3 +52,29 @@ test('films that an agent deleted are not pushed out by copies of those that are
   expect(await restore(points.at(-1)!.id)).toMatchObject({ ok: true, came_back: 1 });
   expect(existsSync(at('second'))).toBe(true);
 });
+
+test.runIf(process.platform === 'linux')(
+  'a restore point stays for longer than a week while a program writes into a file that an agent has replaced',
+  async () => {
+    const { computer, folder, at } = await makePlace({ orders: 'bread' });
+    const shop = 'exec 3>> orders; while [ -e orders ]; do sleep .05; done';
+    const run = ['-c', '/bin/sh -c "$1" >&- 2>&- & echo $!', 'sh', shop];
+    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+    const replaced = `/proc/${pid}/fd/3`;
+    await expect.poll(() => existsSync(replaced)).toBe(true);
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync('sed', ['-i', 's/a/a/', at('orders')]);
+    await end?.();
+
+    const [now, day] = [Date.now(), 24 * 3600_000];
+    vi.spyOn(Date, 'now').mockReturnValue(now + 8 * day);
+    onTestFinished(() => void vi.mocked(Date.now).mockRestore());
+    const pointsAfter = async (lastOrder: number) => {
+      utimesSync(replaced, lastOrder / 1000, lastOrder / 1000);
+      await openRestorePoints(computer.at('profile'));
+      return (await list()).length;
+    };
+    expect(await pointsAfter(now + 7 * day)).toBe(1);
+    expect(await pointsAfter(now)).toBe(0);
+  },
+);

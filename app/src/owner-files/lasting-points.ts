@@ -6,7 +6,15 @@ import { join } from 'node:path';
 import type { CheckpointSummary } from '../shared/records/restore.ts';
 import { DAY_MS } from '../shared/durations.ts';
 import { spareRoom } from './coverage.ts';
-import { allPoints, isInUse, isUnchanged, removePoint, storedIds, storeFolder } from './point-store.ts';
+import {
+  allPoints,
+  isInUse,
+  isUnchanged,
+  lastWrittenInto,
+  removePoint,
+  storedIds,
+  storeFolder,
+} from './point-store.ts';
 
 const KEPT_MS = 7 * DAY_MS;
 /** Restore points of folders in which no agent has changed anything are kept only among the newest of all points. */
@@ -18,9 +26,13 @@ const MOST_FILES = 800_000;
 /** A restore point counts as at least this many files, since each also takes time. */
 const LEAST_FILES = 2000;
 
-/** Deletes old restore points, also those that a crash left unfinished: the id tells a point's age. */
+/**
+ * Deletes old restore points, also those that a crash left unfinished: the id tells a point's age. Keeps those into which
+ * a program still writes: if an agent has replaced a shop's list of orders, nothing else has the later ones.
+ */
 export async function removeOldPoints() {
-  for (const id of await storedIds()) if (isOld(id) && !isInUse(id)) await removePoint(id);
+  for (const id of await storedIds())
+    if (isPast(takenAt(id)) && !isInUse(id) && isPast(await lastWrittenInto(id))) await removePoint(id);
 }
 
 /** Deletes old and surplus restore points. Those in `needed` are neither deleted, nor do others make room for them. */
@@ -39,7 +51,8 @@ export async function sweepPoints(needed: ReadonlySet<string>) {
 /** Whether a restore point may hold something that agents have changed or deleted since. */
 export const holdsWork = (point: CheckpointSummary) => point.covered && !isUnchanged(point);
 
-const isOld = (id: string) => Date.now() - parseInt(id.slice('cp_'.length), 36) > KEPT_MS;
+const isPast = (time: number) => Date.now() - time > KEPT_MS;
+const takenAt = (id: string) => parseInt(id.slice('cp_'.length), 36);
 
 /** Puts first the newest and the oldest point of each folder that agents have changed, and last what nobody will miss. */
 function byValue(points: CheckpointSummary[]): CheckpointSummary[] {

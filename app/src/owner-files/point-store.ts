@@ -152,6 +152,14 @@ export function laterCopy(id: string): string {
   return join(home, id, 'later', randomUUID());
 }
 
+/** When a program last wrote into a file that an agent had deleted below it, as far as this restore point keeps such. */
+export async function lastWrittenInto(id: string): Promise<number> {
+  const folder = join(home, id, 'later');
+  const names = await entriesOf(folder).catch(() => []);
+  const found = await Promise.all(names.map(({ name }) => lstat(join(folder, name)).catch(() => undefined)));
+  return Math.max(0, ...found.map((file) => file?.mtimeMs ?? 0).filter((time) => time <= Date.now()));
+}
+
 /** Takes a restore point. `request.folder` is a real path. Throws only if the point's record can't be written. */
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   const point = await newPoint(request);
