@@ -1,0 +1,550 @@
+/**
+ * The owner's program and agents work with databases at random, then the owner restores their folder or undoes a change.
+ * Each line in a database names who wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how to
+ * try more cases.
+ */
+import { execFile } from 'node:child_process';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { afterAll, expect, test, vi } from 'vitest';
+import { startDatabaseProgram, type DatabaseProgram } from '../../../tests/support/database-program.ts';
+import { readFolder } from '../../../tests/support/folders.ts';
+import { failuresOf, type Pick } from '../../../tests/support/random-cases.ts';
+import { origin, talk } from '../../../tests/support/work-place.ts';
+import { beforeStep } from './before-step.ts';
+import { changes, undo } from './conversation-changes.ts';
+import { PARTS } from './databases.ts';
+import { list, preview, restore } from './restore-points.ts';
+import { choose } from './work-places.ts';
+
+/** The ids of the owner's programs. The app sees no others, since looking at all of them takes most of the time. */
+const running = vi.hoisted(() => new Set<string>());
+vi.mock('node:fs', async (original) => {
+  const real = await original<typeof import('node:fs')>();
+  const readdirSync = (path: string, ...more: []) =>
+    path === '/proc' ? [...running] : real.readdirSync(path, ...more);
+  return { ...real, readdirSync };
+});
+vi.mock('../foundation/open-elsewhere.ts', () => ({ openForWriting: async () => new Set() }));
+vi.mock('../foundation/other-accounts.ts', async (original) => ({
+  ...(await original<object>()),
+  openToOthers: async () => [],
+  writtenByOthers: async () => new Set(),
+}));
+vi.mock('../foundation/file-attributes.ts', async (original) => ({
+  ...(await original<object>()),
+  attributesOf: async () => new Map(),
+  giveAttributes: async () => {},
+}));
+
+/**
+ * What the owner does. "open" keeps the database open in the owner's program. "kill" ends the program, and "die" ends it in
+ * the middle of a change. "restore" and "undo" are followed by more work.
+ */
+const OWNERS = 'add add add change open open close kill die copy move delete restore undo'.split(' ');
+/**
+ * What agents do. "rebuild" and "copy" put a new file in place of the old one, "overwrite" writes into the old one. "tidy"
+ * deletes journals, and "rename" renames the folder "sub".
+ */
+const AGENTS = 'add change empty migrate vacuum mode rebuild copy overwrite move delete tidy rename'.split(
+  ' ',
+);
+/** What can be done with a table. */
+const WITH_TABLES = ['add', 'change', 'empty', 'copy', 'move', 'delete', 'rename', 'restore', 'undo'];
+const WITH_TWO = ['copy', 'move', 'overwrite'];
+const MODES = ['wal', 'delete', 'persist', 'truncate'];
+/** A name that ends with "t" is that of a table, which consists of two files with the same lines. */
+const NAMES = ['a', 'b', 'sub/c', 'sub/t', 't'];
+const OF_TABLE = ['.dat', '.idx'];
+const isTable = (name: string) => name.endsWith('t');
+const partsOf = (name: string) => (isTable(name) ? OF_TABLE : PARTS);
+const nameOf = (rel: string) => rel.replace(/\.(dat|idx)$/, '');
+
+interface Event {
+  who: 'owner' | 'agent';
+  act: string;
+  file: string;
+  to: string;
+  /** Begins a new run of the agent, or happens during the agent's command before it. */
+  how: 'run' | 'also' | '';
+}
+interface Case {
+  events: Event[];
+  end: 'restore' | 'restore and back' | 'undo';
+  /** The index of the restore point to restore, or of the change to undo. */
+  which: number;
+}
+
+function makeCase(pick: Pick): Case {
+  const events = Array.from({ length: pick([3, 4, 5, 6, 7, 8]) }, (): Event => {
+    const who = pick(['owner', 'agent'] as const);
+    const file = pick(['a', 'a', 'a', 'b', 'sub/c', 'sub/c', 'sub/t', 'sub/t']);
+    const to = pick(NAMES.filter((name) => name !== file && isTable(name) === isTable(file)));
+    return {
+      who,
+      act: pick(who === 'owner' ? OWNERS : AGENTS),
+      file,
+      to,
+      how: pick(['run', 'also', '', '']),
+    };
+  });
+  return { events, end: pick(['restore', 'restore and back', 'undo']), which: pick([0, 1, 2, 3]) };
+}
+
+/** Sequences that once showed a fault. The number is `which` of the `Case`. */
+const KNOWN = `
+  owner open a, agent overwrite sub/c a: restore 0
+  agent copy sub/t t: undo 0
+  owner open sub/c, agent empty sub/c, also agent rebuild sub/c: restore 0
+  owner open a, agent rebuild a, also owner add a: restore 0
+  run agent delete a, run owner undo sub/t, owner delete a: restore 0
+  agent move b a, owner open a, run agent vacuum a, agent change a, agent delete sub/c: undo 0
+  owner open a, agent move a sub/c: undo 1`;
+
+/** A case as a line of `KNOWN`. */
+function lineOf({ events, end, which }: Case): string {
+  const work = events.map(({ how, who, act, file, to }) =>
+    [how, who, act, file, WITH_TWO.includes(act) && to].filter(Boolean).join(' '),
+  );
+  return `${work.join(', ')}: ${end} ${which}`;
+}
+
+function knownCases(): Case[] {
+  return KNOWN.trim()
+    .split('\n')
+    .map((line) => {
+      const [, work = '', end, which] = /^ *(.+): (.+) (\d)$/.exec(line) ?? [];
+      const events = work.split(', ').map((text) => {
+        const [, how = '', who, act, file, to] = /^(run|also)? ?(\w+) (\w+) (\S+) ?(.*)$/.exec(text) ?? [];
+        return { who, act, file, to, how } as Event;
+      });
+      return { events, end: end as Case['end'], which: Number(which) };
+    });
+}
+
+const programs: DatabaseProgram[] = [];
+const idle: DatabaseProgram[] = [];
+/** Reads databases for the test. */
+let reading: Promise<DatabaseProgram> | undefined;
+async function takeProgram(home: string): Promise<DatabaseProgram> {
+  const program = idle.pop() ?? (await startDatabaseProgram(home));
+  if (!programs.includes(program)) programs.push(program);
+  running.add(program.pid);
+  return program;
+}
+afterAll(async () => {
+  if (reading) programs.push(await reading);
+  for (const { pid } of programs) if (existsSync(`/proc/${pid}`)) process.kill(Number(pid));
+});
+
+/** How many rows of “Changes” are looked at, with those that show only after an undo. */
+const MOST_LOOKED_AT = 12;
+const run = promisify(execFile);
+type Files = Record<string, string>;
+const linesOf = (text: string) => text.split('\n').filter(Boolean);
+const contains = (text: string, part: string) => linesOf(part).every((line) => linesOf(text).includes(line));
+/** "a=O1+A3": the database "a" has a line that the owner wrote first, and one that an agent wrote third. */
+const summary = (files: Files) =>
+  Object.entries(files)
+    .map(([name, text]) => `${name}=${linesOf(text).join('+')}`)
+    .join(' ');
+
+/** A database of the owner's, also after it was moved, with all contents that it has had. */
+interface Document {
+  newest: string;
+  contents: Set<string>;
+  isDeleted?: true;
+}
+
+let countTried = 0;
+
+/** Plays a case. Returns what happened, and the faults that were found. */
+async function tryOut({ events, end, which }: Case, home: string) {
+  const whose = { ...talk, conversation: `talk ${++countTried}` };
+  const story: string[] = [];
+  const faults: string[] = [];
+  let countLines = 0;
+  const newLine = (who: string) => `${who}${++countLines}`;
+  const folder = join(home, `work ${countTried}`);
+  const at = (name: string) => join(folder, name);
+  mkdirSync(at('sub'), { recursive: true });
+  reading ??= startDatabaseProgram(home);
+  const reader = await reading;
+  let program = await takeProgram(home);
+
+  async function contentOf(name: string): Promise<string> {
+    if (!isTable(name)) return (await reader.ask('look', at(name))).content ?? '';
+    const parts = OF_TABLE.map((part) => at(name + part)).map((path) =>
+      existsSync(path) ? readFileSync(path, 'utf8') : 'nothing',
+    );
+    return parts[0] === parts[1] ? parts[0]! : `damaged: ${parts.join(' ')}`;
+  }
+  async function read(): Promise<Files> {
+    const rels = Object.keys(readFolder(folder)).filter((rel) => !/-(wal|shm|journal)$/.test(rel));
+    const names = [...new Set(rels.map(nameOf))].sort();
+    return Object.fromEntries(await Promise.all(names.map(async (name) => [name, await contentOf(name)])));
+  }
+  const sqlite = (name: string, sql: string) =>
+    run('/usr/bin/sqlite3', ['-cmd', '.timeout 3000', at(name), sql]).then(
+      () => '',
+      ({ stderr }) => `failed: ${stderr.trim()}`,
+    );
+
+  const documents: Document[] = [];
+  const places = new Map<string, Document>();
+  /** What the owner's program keeps open, by name. */
+  const open = new Map<string, Document | undefined>();
+  /** The numbers of the files that the program has opened, as long as nobody has damaged them. */
+  const opened = new Map<string, number>();
+  /** "app" for what the owner has restored. */
+  const lastChangedBy = new Map<string, 'owner' | 'agent' | 'app'>();
+  const leftByAgents = new Set<string>();
+  /** The modes that each file may have after a restore. */
+  const modes = new Map<string, Set<number>>();
+  const modeOf = (name: string) => (isTable(name) ? 0 : statSync(at(name)).mode);
+  function noteModes(names: string[]) {
+    for (const name of names) modes.set(name, new Set([...(modes.get(name) ?? []), modeOf(name)]));
+  }
+  function begin(name: string, content: string) {
+    const document: Document = { newest: content, contents: new Set([content]) };
+    places.set(name, document);
+    documents.push(document);
+    return document;
+  }
+  const create = (line: string) => `CREATE TABLE shop (line); INSERT INTO shop (line) VALUES ('${line}')`;
+  await sqlite('a', `PRAGMA journal_mode = wal; ${create(newLine('O'))}`);
+  await sqlite('sub/c', create(newLine('O')));
+  for (const [index, name] of ['a', 'sub/c'].entries()) {
+    utimesSync(at(name), 1e9, 1e9 + index);
+    chmodSync(at(name), 0o640);
+  }
+  const row = newLine('O');
+  for (const part of OF_TABLE) writeFileSync(at(`sub/t${part}`), `${row}\n`);
+  await choose(whose, folder);
+  const original = await read();
+  for (const [name, content] of Object.entries(original)) begin(name, content);
+  noteModes(Object.keys(original));
+
+  const isOpen = (name: string) => open.has(name);
+  async function closeAll() {
+    await program.ask('close');
+    open.clear();
+  }
+  function wrote(document: Document, content: string) {
+    document.newest = content;
+    document.contents.add(content);
+    delete document.isDeleted;
+  }
+
+  /** Writes into a database with the owner's program. */
+  async function writeAsOwner(name: string, sql: string): Promise<string> {
+    const { content = '', isReopened, failed } = await program.ask('write', at(name), sql);
+    if (failed) return `failed: ${failed}`;
+    if (isReopened) open.set(name, places.get(name));
+    if (isReopened) opened.set(name, statSync(at(name)).ino);
+    const document = (isOpen(name) ? open.get(name) : places.get(name)) ?? begin(name, content);
+    if (isOpen(name)) open.set(name, document);
+    wrote(document, content);
+    return isReopened ? 'opened again' : '';
+  }
+
+  /** Copies, moves or deletes all files of a database or table. */
+  function arrange(act: string, file: string, to: string) {
+    for (const part of partsOf(file)) {
+      if (act !== 'delete') rmSync(at(to + part), { force: true });
+      if (!existsSync(at(file + part))) continue;
+      if (act === 'delete') rmSync(at(file + part));
+      else if (act === 'move') renameSync(at(file + part), at(to + part));
+      else copyFileSync(at(file + part), at(to + part));
+    }
+    const document = places.get(file);
+    if (act !== 'copy') places.delete(file);
+    if (act === 'move') places.delete(to);
+    if (act === 'move' && document) places.set(to, document);
+    return document;
+  }
+
+  function renameFolder() {
+    const [from, to] = existsSync(at('old')) ? ['old', 'sub'] : ['sub', 'old'];
+    if (existsSync(at(to))) return;
+    renameSync(at(from), at(to));
+    for (const [name, document] of [...places].filter(([name]) => name.startsWith(`${from}/`))) {
+      places.delete(name);
+      places.set(name.replace(from, to), document);
+    }
+  }
+
+  /** Puts a new file in place of a database, as a copy of another or of itself. */
+  async function replace(name: string, source: string, how: string): Promise<string> {
+    const failed = await sqlite(source, `${how} '${at('.new')}'`);
+    if (failed) return failed;
+    for (const part of PARTS) rmSync(at(name + part), { force: true });
+    renameSync(at('.new'), at(name));
+    return '';
+  }
+
+  /** Does what an event says, if that is possible. Returns what went wrong for the owner or the agent. */
+  async function act({ who, act, file, to }: Event, before: Files): Promise<string> {
+    const [isOwner, isThere] = [who === 'owner', file in before];
+    if (act === 'rename') renameFolder();
+    if (act === 'rename' || (!isThere && act !== 'add' && !isOpen(file))) return '';
+    if (isTable(file) && !WITH_TABLES.includes(act)) return '';
+    if (WITH_TWO.includes(act) && (!isThere || (isOwner && to in before))) return '';
+    for (const name of [file, to]) mkdirSync(dirname(at(name)), { recursive: true });
+    const line = newLine(isOwner ? 'O' : 'A');
+    if (isTable(file) && ['add', 'change', 'empty'].includes(act)) {
+      const lines = linesOf(before[file] ?? '').slice(act === 'add' ? 0 : act === 'change' ? 1 : Infinity);
+      const content = [...lines, line, ''].join('\n');
+      for (const part of OF_TABLE) writeFileSync(at(file + part), content);
+      if (isOwner) wrote(places.get(file) ?? begin(file, content), content);
+      return '';
+    }
+    const insert = `INSERT INTO shop (line) VALUES ('${line}')`;
+    const update = `UPDATE shop SET line = '${line}' WHERE rowid = (SELECT min(rowid) FROM shop)`;
+    if (isOwner) {
+      if (act === 'add' || act === 'change') return writeAsOwner(file, act === 'add' ? insert : update);
+      if (act === 'open') {
+        if (isOpen(file) || (await program.ask('open', at(file))).failed) return '';
+        open.set(file, places.get(file));
+        opened.set(file, statSync(at(file)).ino);
+      } else if (act === 'kill' || act === 'die') {
+        if (!isOpen(file)) return '';
+        if (act === 'kill') process.kill(Number(program.pid), 'SIGKILL');
+        else void program.ask('die', at(file));
+        await expect.poll(() => existsSync(`/proc/${program.pid}`)).toBe(false);
+        running.delete(program.pid);
+        open.clear();
+        program = await takeProgram(home);
+      } else {
+        for (const name of [file, to]) if (open.delete(name)) await program.ask('close', at(name));
+        if (act === 'close' || !isThere) return '';
+        const document = arrange(act, file, to);
+        if (act === 'copy') begin(to, before[file]!);
+        if (act === 'delete' && document) document.isDeleted = true;
+      }
+      return '';
+    }
+    if (act === 'move' || act === 'delete' || isTable(file)) {
+      arrange(act, file, to);
+      return '';
+    }
+    if (act === 'copy') return replace(to, file, '.backup');
+    if (act === 'rebuild') return replace(file, file, 'VACUUM INTO');
+    if (act === 'tidy' || act === 'overwrite') {
+      opened.delete(act === 'tidy' ? file : to);
+      if (act === 'overwrite') copyFileSync(at(file), at(to));
+      else for (const part of PARTS.slice(1)) rmSync(at(file + part), { force: true });
+      return '';
+    }
+    const sql: Record<string, string> = {
+      add: `CREATE TABLE IF NOT EXISTS shop (line); ${insert}`,
+      change: update,
+      empty: `DELETE FROM shop; ${insert}`,
+      migrate: `ALTER TABLE shop ADD COLUMN ${line}`,
+      vacuum: 'VACUUM',
+      mode: `PRAGMA journal_mode = ${MODES[countLines % MODES.length]}`,
+    };
+    return sqlite(file, sql[act]!);
+  }
+
+  async function work(event: Event) {
+    const before = await read();
+    const said = await act(event, before);
+    const after = await read();
+    for (const name of Object.keys({ ...before, ...after })) {
+      if (after[name] === before[name]) continue;
+      lastChangedBy.set(name, event.who);
+      if (after[name] === undefined) continue;
+      if (event.who === 'owner') noteModes([name]);
+      else {
+        leftByAgents.add(name + after[name]);
+        places.get(name)?.contents.add(after[name]);
+      }
+    }
+    story.push(`${lineOf({ events: [event], end, which }).split(':')[0]}: ${summary(after)} ${said}`);
+  }
+
+  const pointsOf = async () =>
+    (await list()).filter((point) => point.folder === folder && !point.reason.startsWith('undo'));
+  /** The files as each restore point has them. */
+  const saved = new Map<string, Files>();
+  const asked = new Set<string>();
+  /** Restores the files about which the owner isn't asked, and the file `ticked`, as if the owner had selected it. */
+  async function restoreTo(id: string, ticked = ''): Promise<string | undefined> {
+    const plan = await preview(id);
+    const files = plan.ok ? plan.files : [];
+    for (const { rel, yours } of files) if (yours) asked.add(nameOf(rel));
+    story.push(
+      `plan: ${files.map(({ rel, does, yours = '' }) => `${does} ${rel} ${yours}`.trim()).join(', ')}`,
+    );
+    const confirmed = files.map((file) =>
+      file.yours && nameOf(file.rel) !== ticked ? { ...file, keep: true as const } : file,
+    );
+    const result = await restore(id, confirmed);
+    if ('reason' in result && result.reason === 'in_use' && open.size) {
+      story.push(`closed: ${result.in_use.names}`);
+      await closeAll();
+      return restoreTo(id, ticked);
+    }
+    story.push(`restored: ${summary(await read())}`);
+    return 'undo_point' in result && result.ok ? result.undo_point : undefined;
+  }
+  async function undoChange(id: string, force = false) {
+    const answer = await undo(whose, id, { force }).catch(async (failure: Error) => {
+      if (!open.size || !failure.message.includes('Close the file')) throw failure;
+      await closeAll();
+      return undo(whose, id, { force });
+    });
+    story.push(`undone ${id.slice(folder.length + 1)}: ${answer.ok} ${summary(await read())}`);
+    return answer.ok;
+  }
+
+  /** The owner restores or undoes something and then works on. */
+  async function restoreMeanwhile({ act, file }: Event) {
+    const before = await read();
+    const all = act === 'undo' ? (await changes(whose)).files : await pointsOf();
+    const one = all[NAMES.indexOf(file) % all.length];
+    if (!one) return;
+    await (act === 'undo' ? undoChange(one.id) : restoreTo(one.id));
+    asked.clear();
+    const after = await read();
+    for (const name of Object.keys({ ...before, ...after })) {
+      const content = after[name];
+      if (content === before[name] && lastChangedBy.get(name) !== 'agent') continue;
+      lastChangedBy.set(name, 'app');
+      if (content !== undefined && places.get(name)?.contents.has(content)) continue;
+      const known = documents.find(({ contents }) => content !== undefined && contents.has(content));
+      places.delete(name);
+      if (known) places.set(name, known);
+      else if (content?.includes('O')) begin(name, content);
+    }
+    // what isn't there now was the owner's decision
+    const isPresent = ({ newest }: Document) => Object.values(after).some((text) => contains(text, newest));
+    documents.splice(0, documents.length, ...documents.filter(isPresent));
+  }
+
+  let countRuns = 0;
+  let stop: (() => Promise<unknown>) | undefined;
+  for (const event of events) {
+    const { who, act, file, how } = event;
+    const isDuring = stop !== undefined && how === 'also';
+    // the README says what may be lost of the owner's work during a command
+    if (isDuring && who === 'owner' && !(isOpen(file) && ['add', 'change'].includes(act))) continue;
+    if (!isDuring) await stop?.();
+    if (!isDuring) stop = undefined;
+    if (who === 'agent' && !isDuring) {
+      if (how === 'run') countRuns++;
+      const ids = { conversation_id: whose.conversation, run_id: `${countTried} ${countRuns}` };
+      const request = { kind: 'run_command', agent_id: 'maya', place: [folder] } as const;
+      stop = await beforeStep(folder, { ...origin, ...ids }, request);
+      const files = await read();
+      for (const { id } of await pointsOf()) if (!saved.has(id)) noteModes(Object.keys(files));
+      for (const { id } of await pointsOf()) if (!saved.has(id)) saved.set(id, files);
+    }
+    await (act === 'restore' || act === 'undo' ? restoreMeanwhile(event) : work(event));
+    await sleep(25); // the times of files are only exact to some milliseconds
+  }
+  await stop?.();
+
+  async function finish() {
+    await closeAll();
+    running.delete(program.pid);
+    idle.push(program);
+    return { story, faults };
+  }
+  /** What the owner can get back: from "Changes", or by selecting a file before the restore. */
+  async function whatCanBeFound(id: string) {
+    const found: string[] = [];
+    const { files } = await changes(whose);
+    for (const change of files) {
+      if (files.length > MOST_LOOKED_AT) break;
+      // a file that the owner and agents changed in turns goes back step by step
+      if (await undoChange(change.id, true))
+        files.push(...(await changes(whose)).files.filter((file) => file.id === change.id));
+      found.push(...Object.values(await read()));
+    }
+    for (const name of id ? [...asked] : []) {
+      await restoreTo(id, name);
+      found.push(...Object.values(await read()));
+    }
+    return found;
+  }
+
+  const before = await read();
+  const points = await pointsOf();
+  const rows = (await changes(whose)).files;
+  const [point, change] = [points[which % points.length], rows[which % rows.length]];
+  const undone = end === 'undo' && change ? nameOf(change.name) : '';
+  if (end === 'undo') {
+    if (!change || !(await undoChange(change.id))) return finish();
+  } else {
+    if (!point) return finish();
+    const undoPoint = await restoreTo(point.id);
+    if (!undoPoint) faults.push('the restore failed');
+    else if (end === 'restore and back') {
+      asked.clear();
+      await restoreTo(undoPoint);
+      const now = await read();
+      for (const name of Object.keys({ ...before, ...now }))
+        if (now[name] !== before[name] && !asked.has(name)) faults.push('the undone restore changed a file');
+      return finish();
+    }
+  }
+
+  const after = await read();
+  for (const [name, content] of Object.entries(after)) {
+    const isAgents = lastChangedBy.get(name) === 'agent' && !asked.has(name) && !undone;
+    const wasSaved = !undone && name in saved.get(point!.id)!;
+    if (isAgents && wasSaved && !modes.get(name)?.has(modeOf(name))) faults.push('a mode did not come back');
+    if (content.startsWith('damaged') && !before[name]?.startsWith('damaged')) faults.push('damaged');
+    const own = documents.filter(({ contents }) => contents.has(content));
+    const isNew = name !== undone && !Object.values(before).includes(content);
+    if (isNew && own.length && own.every(({ isDeleted }) => isDeleted))
+      faults.push('what the owner had deleted came back');
+  }
+  for (const [name, content] of Object.entries(before)) {
+    const by = lastChangedBy.get(name) ?? 'owner';
+    const isOwners = by === 'owner' && !leftByAgents.has(name + content) && content.includes('O');
+    if (!contains(after[name] ?? '', content) && (undone ? name !== undone : isOwners))
+      faults.push("the owner's database was changed");
+    const was = undone ? content : saved.get(point!.id)?.[name];
+    if (after[name] === content && was !== content && by === 'agent' && !asked.has(name))
+      faults.push("the agent's work stayed");
+  }
+  const newest = documents.filter(({ isDeleted }) => !isDeleted).map((document) => document.newest);
+  for (const name of open.keys()) {
+    if (!existsSync(at(name)) || opened.get(name) !== statSync(at(name)).ino) continue;
+    const said = await writeAsOwner(name, `INSERT INTO shop (line) VALUES ('${newLine('O')}')`);
+    if (said || (await contentOf(name)) !== open.get(name)?.newest) faults.push("the program can't go on");
+  }
+  await closeAll();
+  const isLackedBy = (all: string[]) => (content: string) => !all.some((each) => contains(each, content));
+  const missing = newest.filter(isLackedBy(Object.values(await read())));
+  const found = missing.length ? await whatCanBeFound(undone ? '' : point!.id) : [];
+  if (missing.some(isLackedBy(found))) faults.push("the owner's newest lines are lost");
+  return finish();
+}
+
+test('a restore or an undo after random work with databases loses nothing', { timeout: 1e7 }, async () => {
+  const simpler = (failing: Case) =>
+    failing.events.flatMap((event) => {
+      const events = failing.events.filter((other) => other !== event);
+      return [0, 1, 2, 3].map((which) => ({ ...failing, events, which }));
+    });
+  expect(
+    await failuresOf({ known: knownCases(), make: makeCase, tryOut, simpler, lineOf, atOnce: 13, few: 6 }),
+  ).toBe('');
+});
