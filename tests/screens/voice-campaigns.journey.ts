@@ -367,7 +367,7 @@ test(
     await page.keyboard.press('Enter');
     await isShown(app, 'That isn’t a phone number.');
     await dialog.getByLabel('Phone number').fill('+1 646 555 0188');
-    await page.keyboard.press('Enter');
+    await pressIn(app, 'Add'); // waits until the list was read again after the refusal
     const added = dialog.getByRole('row', { name: '+16465550188' });
     await added.getByText('Added by hand').waitFor(LONG);
     await added.getByRole('button').click();

@@ -381,7 +381,7 @@ export function JourneyEditor(props: EditorProps) {
               <button
                 type="button"
                 className="primary"
-                disabled={isLocked || (!isDirty && journey.status !== 'draft')}
+                disabled={isLocked || ofSender.isLoading || (!isDirty && journey.status !== 'draft')}
                 onClick={prepare}
               >
                 {say('Approve')}
@@ -481,6 +481,7 @@ export function JourneyEditor(props: EditorProps) {
                   launchWorkflow={launch}
                   selectedWorkflow={{ ...journey, graph }}
                   isEdited={isDirty}
+                  areTextsShown={!ofSender.isLoading}
                   disabled={isLocked}
                 />
               )}

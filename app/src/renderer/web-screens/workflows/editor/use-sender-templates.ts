@@ -29,6 +29,7 @@ export function useSenderTemplates(
   const all = id ? (read.of === of ? read.templates : NONE) : fallback;
   return {
     all,
+    isLoading: !!id && read.of !== of,
     /** Reads the current templates; call `put` to show them. After a failure, returns those already shown. */
     load: async () => (id ? api.templates(id, account).catch(() => all) : all),
     put: (templates: MessageTemplate[]) => setRead({ of, templates }),

@@ -21,6 +21,8 @@ interface Props {
   selectedWorkflow: JourneyWorkflow;
   /** Whether the owner has unsaved edits. They must be approved, which saves them, before the journey is launched. */
   isEdited: boolean;
+  /** Whether the texts of the chosen number's messages have come. A launch before that would count them as changed. */
+  areTextsShown: boolean;
   disabled: boolean;
 }
 
@@ -34,7 +36,7 @@ export function JourneyLaunchPanel(props: Props) {
     launchWorkflow,
     selectedWorkflow: journey,
   } = props;
-  const { isEdited, disabled } = props;
+  const { isEdited, areTextsShown, disabled } = props;
   const { say } = useI18n();
   const tx = useJourneyWords();
   const { entry_channel: channel, graph, entry_message_id, entry_app_id } = journey;
@@ -113,7 +115,7 @@ export function JourneyLaunchPanel(props: Props) {
       <button
         type="button"
         className="primary"
-        disabled={disabled || isDraft || isEdited}
+        disabled={disabled || isDraft || isEdited || !areTextsShown}
         onClick={launchWorkflow}
       >
         {tx('workflow.launch')}
