@@ -8,6 +8,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { practiceAccounts } from '../../practice-platform/index.ts';
 import { saveAs } from '../support/chooser.ts';
 import { openContracts, signs, SLOW } from '../support/contracts.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { becomeOwner, countScrolled, openScreen, press, profileFilesWith } from '../support/screens.ts';
 import { openAsVisitor } from '../support/visitor.ts';
@@ -22,8 +23,16 @@ test('many contracts are paged, searched, kept as a view and reminded, exactly t
   const rows = screen.locator('.ct-table tbody tr');
   await screen.getByLabel('Search contracts').fill('Standing order');
   await expect.poll(() => countScrolled(rows), SLOW).toBe(100);
+  // a refresh that is answered late takes none of the rows that were loaded meanwhile
+  const list = 'GET /api/contracts/workspaces/{wid}/envelopes';
+  const before = platform.requests(list).length;
+  const refresh = holdNext(app, list);
+  await press(app, 'Refresh', '#embed-pane');
+  await expect.poll(() => platform.requests(list).length).toBe(before + 1);
   await press(app, 'Load more contracts');
   await expect.poll(() => countScrolled(rows), SLOW).toBe(200);
+  refresh();
+  await expect.poll(() => platform.requests(list).length, SLOW).toBe(before + 3);
   await press(app, 'Load more contracts');
   await expect.poll(() => countScrolled(rows), SLOW).toBe(250);
   await screen.locator('[data-tab=sent]').click();

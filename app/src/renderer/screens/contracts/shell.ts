@@ -1,4 +1,5 @@
 // What all views of the screen share: its state, the owner's rights, and the ways from view to view.
+import { isEqual } from '../../shared/is-equal.ts';
 import { localDay } from '../../../shared/zoned-time.ts';
 import { reportLateFailure } from '../../controls/late-failures.ts';
 import { download, makingPart, toast, type MakingContext } from '../kits/making/index.ts';
@@ -7,6 +8,7 @@ import { errorWords } from './errors.ts';
 import { PAGE } from './list/query.ts';
 import { openedContract } from './opened-contract.ts';
 import { openPictures } from './pages/page-pictures.ts';
+import type { Contract } from './records.ts';
 import { contractsApi } from './routes.ts';
 import { keepLayout, startState, type Tab } from './shell-state.ts';
 import { t } from './words.ts';
@@ -35,20 +37,36 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     return { archived, status, query: search, ...filters, today: localDay(), offset };
   }
 
-  /** Reads the first page of the list, the templates, and how many contracts there are of each status. */
+  /** The query whose contracts the list shows. */
+  let listed: ReturnType<typeof listQuery> | undefined;
+  /** Reads the first page of the list, and as many further ones as the owner has loaded for the same query. */
+  async function readList(wid: string) {
+    const query = listQuery();
+    const items: Contract[] = [];
+    for (;;) {
+      const page = await api.contracts(wid, { ...query, offset: items.length });
+      items.push(...page);
+      const more = page.length === PAGE;
+      if (!more || !isEqual(listed, query) || items.length >= state.items.length)
+        return { items, more, query };
+    }
+  }
+
+  /** Reads the list, the templates, and how many contracts there are of each status. */
   async function reload() {
     const { wid } = state;
     if (!wid) return;
     const isWanted = beginList();
     state.listError = undefined;
     try {
-      const [items, templates, stats] = await Promise.all([
-        api.contracts(wid, listQuery()),
+      const [{ items, more, query }, templates, stats] = await Promise.all([
+        readList(wid),
         api.templates(wid, state.templateArchived),
         api.stats(wid),
       ]);
       if (!isWanted()) return;
-      Object.assign(state, { items, templates, stats, more: items.length === PAGE });
+      listed = query;
+      Object.assign(state, { items, templates, stats, more });
       if (state.selecting === 'evidence') {
         const isDone = new Set(items.filter(({ status }) => status === 'completed').map(({ id }) => id));
         state.chosen = new Set([...state.chosen].filter((id) => isDone.has(id)));

@@ -1,4 +1,5 @@
 // The contracts of a workspace: search, filters, exports, and actions on many at a time.
+import { isEqual } from '../../../shared/is-equal.ts';
 import { button, h, input, livePart, tabs } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
 import { libraryBox } from '../libraries/library-box.ts';
@@ -204,10 +205,16 @@ export function listView(shell: Shell): View {
   }
 
   async function loadMore() {
-    const { wid, items } = state;
+    const { wid } = state;
+    const query = shell.listQuery();
     await shell.attempt(async () => {
-      const further = await shell.api.contracts(wid, shell.listQuery(items.length));
-      if (state.items !== items) return; // the list was read anew meanwhile
+      let items: typeof state.items;
+      let further: typeof state.items;
+      do {
+        ({ items } = state);
+        further = await shell.api.contracts(wid, { ...query, offset: items.length });
+        if (state.wid !== wid || !isEqual(shell.listQuery(), query)) return;
+      } while (state.items !== items); // the list was read again meanwhile
       const known = new Set(items.map(({ id }) => id));
       state.items = [...items, ...further.filter(({ id }) => !known.has(id))];
       state.more = further.length === 100;
