@@ -35,8 +35,8 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
    */
   function send<Answer>(call: string, answer: Promise<Answer>): Promise<Answer> {
     const [, read] = /^GET (.*)$/.exec(call) ?? [];
-    const count = () => void (read || changes++);
-    answer.then(count, count);
+    const count = () => void changes++;
+    if (!/^(GET|ASK) /.test(call)) answer.then(count, count);
     answer.catch((failure) => {
       if (read) void endIfGone({ business, path: read });
       else if (signal.aborted) tell(failure);

@@ -184,7 +184,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
   const send = () =>
     step('send', 'profile.verifiedRecipients.sendFailed', async () => {
       const email = address.value;
-      const answer = await ctx.api('ASK', `${BASE}/send-code`, { email, label: label.value });
+      const answer = await ctx.api('SET', `${BASE}/send-code`, { email, label: label.value });
       standing.pending = readVerification(asRecord(answer).verification);
       code.value = '';
       status(line, `${t('profile.verifiedRecipients.codeSent')} ${email}`, 'ok');
