@@ -93,8 +93,10 @@ export async function realpath(path: string): Promise<string> {
 export const existsSync = (path: string) => existsAt(onDisk(path));
 export const lstatSync = (path: string, options?: StatSyncOptions & { bigint?: false }): Stats | undefined =>
   lstatAt(onDisk(path), options);
-export const readingStream = (path: string, options: { highWaterMark: number }) =>
-  createReadStream(onDisk(path), options);
+export const readingStream = (
+  path: string,
+  options: { highWaterMark: number; start?: number; end?: number },
+) => createReadStream(onDisk(path), options);
 
 export const lstat = (path: string): Promise<Stats> => inItsTurn(() => lstatAt(onDisk(path)));
 export const stat = (path: string): Promise<Stats> => inItsTurn(() => statAt(onDisk(path)));

@@ -599,3 +599,22 @@ test('a link comes back to where a folder with files stands, and photos get thei
   await restoreAsListed(await newest());
   expect(statSync(at('new/photo')).mtimeMs).toBe(1_000_000);
 });
+
+test('letters that an agent has moved to the archive stay there if new ones have come into the inbox since', async () => {
+  const saved = { inbox: 'Order from the mill\nOrder of rolls\n', archive: 'Old order\n', page: 'red\n' };
+  const { folder, agentRuns, planOf, newest } = await setUp(saved);
+  await agentRuns(() =>
+    fillFolder(folder, {
+      inbox: 'Order of rolls\n',
+      archive: 'Old order\nOrder from the mill\n',
+      page: 'blue\n',
+    }),
+  );
+  fillFolder(folder, { inbox: 'Order of rolls\nOrder of bread\n' });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    'archive maybe',
+    'inbox yes',
+    'page undefined',
+  ]);
+});

@@ -33,6 +33,7 @@ import {
   type OwnersChanges,
   type OwnersWork,
 } from './owners-changes.ts';
+import { haveMovedLines } from './moved-lines.ts';
 import { isOfCommits } from './repositories.ts';
 import { isOwnedSo } from './other-owners.ts';
 import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
@@ -218,6 +219,7 @@ export async function planRestore(
     reverted.push(isMixed || isUnsure ? { ...file, yours: 'maybe' } : file);
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
+  await keepMovedLines(target, files, newer);
   const isReverted = new Set(reverted.map(({ rel }) => rel));
   if (reverted.length)
     files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];
@@ -305,6 +307,24 @@ async function keepMovedVersions(
     if (file.yours || file.does === 'replace') continue;
     if (await owners.hadContentOf([...staying.values()].flat(), path)) file.yours = 'maybe';
   }
+}
+
+/** Marks files with lines that an agent has moved there from a file that may not come back: see `moved-lines.ts`. */
+async function keepMovedLines(
+  { point, folder }: Restorable,
+  files: PlannedFile[],
+  newer: ReadonlyMap<string, string>,
+) {
+  const isSaved = new Set(point.manifest);
+  const versionsOf = (file: PlannedFile) => ({
+    file,
+    present: join(folder, file.rel),
+    saved: isSaved.has(file.rel) ? savedCopy(point.id, file.rel) : '',
+  });
+  const all = files.filter(({ rel, does }) => does !== 'recreate' && !newer.has(rel)).map(versionsOf);
+  const staying = all.filter(({ file, saved }) => file.yours && saved);
+  const taken = all.filter(({ file }) => !file.yours);
+  for (const { file } of await haveMovedLines(taken, staying)) file.yours = 'maybe';
 }
 
 /**
