@@ -33,6 +33,7 @@ import { writeAsOwner } from './owners-write.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './owners-changes.ts';
 import { lostRefs } from './lost-refs.ts';
+import { haveMovedLines } from './moved-lines.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
@@ -149,6 +150,7 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
     const file = await changedFile(whose, id);
     if (!file) return refusal('not_found');
     if (file.isBeneath) return undoBeside(file, whose);
+    if (!force && (await hasMovedLines(file, whose))) return { ok: false, reason: 'changed_beside' };
     const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
     const answer = await undoing.catch((failure: unknown) => {
       if (failure instanceof ChangedSince) return refusal('changed_since');
@@ -158,6 +160,15 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
     if (answer.ok) await takeBackRights(file, whose);
     return answer;
   });
+}
+
+/** Whether the file has lines from others that the owner has changed since: without it, the lines would be in neither. */
+async function hasMovedLines(file: ChangedFile, whose: Whose): Promise<boolean> {
+  const staying: ChangedFile[] = [];
+  for (const other of await changedFiles(whose))
+    if (other.place !== file.place && other.before && !(await isAsLeft(other))) staying.push(other);
+  const versionsOf = ({ place, before }: ChangedFile) => ({ present: place, saved: before });
+  return (await haveMovedLines([versionsOf(file)], staying.map(versionsOf))).length > 0;
 }
 
 /** The branches, tags and stashes that a repository lost, as if each were a deleted line of a file. */

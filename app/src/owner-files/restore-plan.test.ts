@@ -602,7 +602,7 @@ test('a link comes back to where a folder with files stands, and photos get thei
 
 test('letters that an agent has moved to the archive stay there if new ones have come into the inbox since', async () => {
   const saved = { inbox: 'Order from the mill\nOrder of rolls\n', archive: 'Old order\n', page: 'red\n' };
-  const { folder, agentRuns, planOf, newest } = await setUp(saved);
+  const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
   await agentRuns(() =>
     fillFolder(folder, {
       inbox: 'Order of rolls\n',
@@ -617,4 +617,6 @@ test('letters that an agent has moved to the archive stay there if new ones have
     'inbox yes',
     'page undefined',
   ]);
+  expect(await undo(talk, at('archive'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('page'))).toMatchObject({ ok: true });
 });
