@@ -185,14 +185,15 @@ test('what is written while an automation is copied or saved stays, and where it
   await press(app, 'Leave without saving', 'dialog[open]');
   await app.text('.au-editing').toContain('A bread tip every morning');
   await goal.fill('First');
-  const letSave = holdNext(app, 'PATCH /api/slideshow-automations/{id}');
+  const changes = 'PATCH /api/slideshow-automations/{id}';
+  const letSave = holdNext(app, changes);
   await press(app, 'Save changes');
+  await expect.poll(() => platform.requests(changes).length).toBe(1); // the save reads the list before it sends
   await goal.fill('First and second');
   letSave();
   await app.text(message).toContain('Changes saved');
   await app.text('.au-editing').toContain('A bread tip every morning');
   await press(app, 'Save changes');
   await expect.poll(() => page.locator('.au-editing').count()).toBe(0);
-  const sent = platform.requests('PATCH /api/slideshow-automations/{id}');
-  expect(JSON.stringify(sent.at(-1)?.body)).toContain('First and second');
+  expect(JSON.stringify(platform.requests(changes).at(-1)?.body)).toContain('First and second');
 });
