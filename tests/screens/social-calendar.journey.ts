@@ -376,10 +376,15 @@ test('a new time zone applies to the calendar at once, and WhatsApp updates star
 test('an account is connected in the browser; once the places are taken one is bought, and disconnecting asks first', async () => {
   const app = await openCalendar();
   const { page, platform } = app;
+  /** Finishes what the owner does in the browser, once the app has opened the page for it. */
+  async function inBrowser(...errand: Parameters<typeof platform.finishErrand>) {
+    await expect.poll(() => app.computer.opened().at(-1), SLOW).toContain(`//${errand[0]}.`);
+    expect(platform.finishErrand(...errand)).toBe(true);
+  }
   await row(app, 'TikTok').getByRole('button', { name: 'Connect TikTok' }).click();
   const connect = (name: string) => sheet(app).locator('.hub-connect', { hasText: name }).click();
   await connect('TikTok');
-  await expect.poll(() => platform.finishErrand('sign-in', 'tiktok', 'Olive on TikTok'), SLOW).toBe(true);
+  await inBrowser('sign-in', 'tiktok', 'Olive on TikTok');
   await returnToWindow(app);
   await expect.poll(() => sheet(app).innerText(), SLOW).toMatch(/Account connected[^]*5 of 5 accounts/);
   await expect
@@ -387,11 +392,11 @@ test('an account is connected in the browser; once the places are taken one is b
     .toBeGreaterThan(0);
 
   await inSheet(app, 'Add an account slot · $6').click();
-  await expect.poll(() => platform.finishErrand('checkout'), SLOW).toBe(true);
+  await inBrowser('checkout');
   await returnToWindow(app);
   await expect.poll(() => sheet(app).innerText(), SLOW).toContain('5 of 6 accounts');
   await connect('Instagram');
-  await expect.poll(() => platform.finishErrand('sign-in', 'instagram', 'Second'), SLOW).toBe(true);
+  await inBrowser('sign-in', 'instagram', 'Second');
   await returnToWindow(app);
   await expect.poll(() => sheet(app).innerText(), SLOW).toContain('6 of 6 accounts');
 
