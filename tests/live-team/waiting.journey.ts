@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
-import { sharedApp } from '../support/journey.ts';
+import { gate } from '../support/gate.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { card, dispatch, openLiveTeam, openPalette, openSchool, toastsOf } from '../support/live-team.ts';
 
-async function openBoard() {
+async function openBoard(before = (_app: Journey) => {}) {
   const app = await sharedApp();
   await openSchool(app);
+  before(app);
   const canvas = await openLiveTeam(app);
   await card(canvas, 'agent-school-4').waitFor();
   const press = (name: string) => canvas.getByRole('button', { name, exact: true }).click();
@@ -73,13 +75,20 @@ test('what waits is counted and listed; a double click decides once, and a read 
 }, 90_000);
 
 test('all decisions made during slow answers are sent, even if the page closes', async () => {
-  const { canvas, platform, qv2 } = await openBoard();
+  const { opened, open } = gate();
+  let takeBack = () => {};
+  const { canvas, platform, qv2 } = await openBoard(({ platform }) => {
+    const answer = { until: opened, body: { approvals: [] } };
+    takeBack = platform.answer('GET /api/agents/approvals', answer);
+  });
   const approve = 'POST /api/agents/approvals/{id}/approve';
   const orders = [1, 2, 3, 4, 5, 6].map((day) => `Order bread for day ${day}`);
   for (const text of orders) platform.addWaiting({ type: 'approval', agentId: 'agent-school-5', text });
   platform.answer(approve, { delay: 6000 });
   const row = (text: string) => canvas.locator('.wait-row', { hasText: text });
   await canvas.locator('.wait-btn').click();
+  takeBack();
+  open(); // the first read is answered as of its beginning, when nothing was waiting
   await row(orders[5]!).waitFor({ timeout: 30_000 });
   for (const text of orders) await row(text).getByRole('button', { name: 'Approve' }).click();
   await qv2.embedReload();

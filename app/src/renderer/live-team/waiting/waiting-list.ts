@@ -42,6 +42,8 @@ const WAIT = {
   /** When the approvals were last read; 0 before the first time. */
   at: 0,
   busy: false,
+  /** Whether the list was opened during a read, whose answer may be older than that. */
+  again: false,
   failed: false,
   /** `dropping`: items that are being removed. `dropped`: items that have been removed. */
   dropping: new Set<string>(),
@@ -107,10 +109,15 @@ const approvalsDue = () =>
   [...S.ops.values()].reduce((sum, { pending_approvals }) => sum + pending_approvals, 0);
 
 export async function waitLoad(force = false) {
-  if (WAIT.busy || convLocal()) return;
+  if (convLocal()) return;
+  if (WAIT.busy) {
+    WAIT.again ||= force;
+    return;
+  }
   const rest = WAIT.open ? 20_000 : 60_000;
   if (!force && ((!approvalsDue() && !WAIT.approvals.length) || Date.now() - WAIT.at < rest)) return;
   WAIT.busy = true;
+  WAIT.again = false;
   try {
     WAIT.approvals = readApprovals(await Live.approvals(60));
     WAIT.at = Date.now();
@@ -120,6 +127,7 @@ export async function waitLoad(force = false) {
   }
   WAIT.busy = false;
   waitPaint();
+  if (WAIT.again) await waitLoad(true);
 }
 
 function waitOpen() {
