@@ -98,7 +98,7 @@ test('the test call names what stands in its way, then its price, and is placed 
     .waitFor();
   await dialog.getByLabel('Test conversation engine').selectOption({ label: 'Realtime voice' });
   await call.dblclick();
-  await dialog.getByText('Call me now').waitFor({ state: 'detached' });
+  await dialog.getByRole('heading', { name: 'Live calls', exact: true }).waitFor(); // opens in place of this dialog
   const placed = platform.requests('POST /api/voice-flows/profiles/{profile}/call-me');
   expect(placed.map(({ body }) => body)).toEqual([
     { version: 7, caller_number: expect.stringMatching(/^\+/), conversation_engine: 'realtime' },
