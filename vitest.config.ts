@@ -3,6 +3,8 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { testWorkers } from './tools/workers.mjs';
 
 const maxWorkers = testWorkers();
+/** Journeys take longer if the practice platform answers late: see `practice-platform/server/shaken.ts`. */
+const patience = process.env.QV_SHAKEN ? 3 : 1;
 
 /** The walks take minutes each. Begun last, they would keep one worker busy and the others waiting. */
 class WalksFirst extends BaseSequencer {
@@ -32,9 +34,9 @@ export default defineConfig({
           include: ['tests/*/*.journey.ts'],
           globalSetup: 'tools/build-before-journeys.mjs',
           maxWorkers,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 10_000, interval: 25 } },
+          testTimeout: 60_000 * patience,
+          hookTimeout: 60_000 * patience,
+          expect: { poll: { timeout: 10_000 * patience, interval: 25 } },
         },
       },
     ],

@@ -11,6 +11,7 @@ import { makeCertificate } from './certificate.ts';
 import { withLongerLists, repeatedPath } from './longer-lists.ts';
 import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
 import { withMarkedTexts } from './marked-texts.ts';
+import { waitShaken } from './shaken.ts';
 
 interface ReceivedRequest {
   method: string;
@@ -151,6 +152,7 @@ export async function startServer(port: number) {
       const asked = answer?.longer ? repeatedPath(path) : path;
       const call = { method, path: asked, query, headers, bytes, body: Object(record.body), gone };
       const ordinary = await ordinaryReply(call);
+      await waitShaken(`${method} ${path}`);
       if (answer?.lost) return void response.destroy();
       let told = answer?.otherwise ? withMarkedTexts(ordinary, answer.otherwise) : ordinary;
       if (answer?.longer) told = withLongerLists(told, answer.longer, call);

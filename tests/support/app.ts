@@ -154,7 +154,7 @@ async function drive(child: ChildProcess) {
   const browser = await chromium.connectOverCDP(transport as never, { noDefaults: true } as never);
   const [context] = browser.contexts();
   if (!context) throw new Error('The app shows no pages');
-  context.setDefaultTimeout(10_000);
+  context.setDefaultTimeout(process.env.QV_SHAKEN ? 30_000 : 10_000);
   return { context, letGo };
 }
 
