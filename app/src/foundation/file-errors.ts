@@ -8,12 +8,15 @@ export function errorCode(failure: unknown): string {
 
 export const isDiskFull = (failure: unknown) => ['ENOSPC', 'EDQUOT'].includes(errorCode(failure));
 
+/** Nothing is at the path: a folder above it is missing, is a file, or is a link that leads in a circle. */
+const MISSING = ['ENOENT', 'ENOTDIR', 'ELOOP'];
+
 /** Undefined if nothing is at the path. Other failures are thrown: an unreadable file still exists. */
 export async function unlessMissing<Value>(call: Promise<Value>): Promise<Value | undefined> {
   try {
     return await call;
   } catch (failure) {
-    if (['ENOENT', 'ENOTDIR'].includes(errorCode(failure))) return undefined;
+    if (MISSING.includes(errorCode(failure))) return undefined;
     throw failure;
   }
 }
