@@ -149,7 +149,9 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
     if (lost) return undoLost(id, lost);
     const file = await changedFile(whose, id);
     if (!file) return refusal('not_found');
-    if (file.isBeneath) return undoBeside(file, whose);
+    const isTaken = await isNameTaken(file);
+    if (isTaken && !force) return refusal('changed_since');
+    if (file.isBeneath || isTaken) return undoBeside(file, whose);
     if (!force && (await hasMovedLines(file, whose))) return { ok: false, reason: 'changed_beside' };
     const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
     const answer = await undoing.catch((failure: unknown) => {
@@ -169,6 +171,17 @@ async function hasMovedLines(file: ChangedFile, whose: Whose): Promise<boolean> 
     if (other.place !== file.place && other.before && !(await isAsLeft(other))) staying.push(other);
   const versionsOf = ({ place, before }: ChangedFile) => ({ present: place, saved: before });
   return (await haveMovedLines([versionsOf(file)], staying.map(versionsOf))).length > 0;
+}
+
+/** Whether a folder or link has the name of a deleted file by now. An empty folder is removed to make room. */
+async function isNameTaken({ place, created, isBeneath }: ChangedFile): Promise<boolean> {
+  return !created && !isBeneath && (await isOther(place)) && !(await isDone(rmdir(place)));
+}
+
+/** Whether something else than a file is at the path. */
+async function isOther(place: string): Promise<boolean> {
+  const found = await unlessMissing(lstat(place));
+  return found !== undefined && !found.isFile();
 }
 
 /** The branches, tags and stashes that a repository lost, as if each were a deleted line of a file. */
@@ -278,9 +291,6 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
     await foldJournals(before);
-    // an agent may have made a folder with the file's name; `rmdir` only removes an empty one
-    const isInTheWay = (await unlessMissing(lstat(place)))?.isDirectory();
-    if (isInTheWay && !(await isDone(rmdir(place)))) return refusal('changed_since');
     const row = { owner_id: owner, answer: 'undo' };
     // a database's file changes once more, as its backup also needs what its journals hold
     await foldJournals(place);
@@ -582,7 +592,7 @@ async function wasLeftSo(file: ChangedFile, now: FileState): Promise<boolean> {
 
 async function compare(file: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> {
   const { created, before } = file;
-  const place = file.isBeneath ? '' : file.place;
+  const place = file.isBeneath || (await isOther(file.place)) ? '' : file.place;
   const status = place && existsSync(place) ? (created ? 'added' : 'changed') : 'deleted';
   const plain = { status, unknown: false, binary: false, same: false, added: 0, removed: 0 } as const;
   if (!created && !existsSync(before)) return { ...plain, unknown: true, hunks: [] };

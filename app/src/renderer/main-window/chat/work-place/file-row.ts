@@ -91,6 +91,8 @@ function othersMark(when: 'since' | 'beside') {
   return localize(mark, () => t(`${key}_tip`), 'tip');
 }
 
+const nameIn = (path: string) => path.split(/[\\/]/).at(-1);
+
 /** Undoes an agent's changes to one file. True if the owner may have changed it too: then `force` is needed. */
 async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boolean> {
   const answer = await askOfPlace((agentId, conversationId) =>
@@ -99,7 +101,8 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
   if (!answer) return false;
   const asks = !answer.ok && !force && questions.get(answer.reason);
   // counts as success if the change was undone before, for example in the activity log
-  if (answer.ok && id !== path) sayAside(() => tf('saved_to', { path: inOwnDirection(answer.saved_path) }));
+  if (answer.ok && nameIn(answer.saved_path) !== nameIn(path))
+    sayAside(() => tf('saved_to', { path: inOwnDirection(answer.saved_path) }));
   if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') await refresh();
   else if (asks) sayAside(() => t(asks));
   else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));
