@@ -24,8 +24,10 @@ const OTHER_HISTORY = /^\.(hg|svn)$/i;
 const CHECKOUT = { git: ['HEAD', 'index'], other: ['dirstate', 'wc.db'] };
 const MODE = 0o7777;
 
+let usualMode: number | undefined;
+
 /** The mode that new files get. Outside repositories, the account's own files with this mode need no mark. */
-let modeOfNewFiles: number | undefined;
+export const modeOfNewFiles = async () => (usualMode ??= 0o666 & ~(await umask()));
 
 interface Permissions {
   mode: number;
@@ -52,11 +54,11 @@ interface Known {
 export async function marksOf(folder: string, found: FolderSurvey): Promise<Marks> {
   const marks: Marks = new Map(found.links.map(({ rel, target }) => [rel, target]));
   const isInRepository = repositoryAmong(found.repositories);
-  modeOfNewFiles ??= 0o666 & ~(await umask());
+  const usualMode = await modeOfNewFiles();
   for (const each of found.folders)
     if (!isInRepository(each.rel)) marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
   for (const each of found.files)
-    if ((each.mode & MODE) !== modeOfNewFiles || each.uid !== (process.getuid?.() ?? each.uid))
+    if ((each.mode & MODE) !== usualMode || each.uid !== (process.getuid?.() ?? each.uid))
       marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
   for (const rel of found.repositories) await markFiles(folder, rel, marks);
   return marks;

@@ -16,7 +16,7 @@ import {
   type StepChanges,
 } from './step-changes.ts';
 import { repositoryAmong, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
-import { markAt, modeIn, savedMark } from './marks.ts';
+import { markAt, modeIn, modeOfNewFiles, savedMark } from './marks.ts';
 import { showsNoMore } from './other-owners.ts';
 import type { Saved } from './point-store.ts';
 import { catchUp } from './step-watch.ts';
@@ -199,6 +199,8 @@ interface Change {
   held?: { wasClosed?: true } | undefined;
   /** The version that the change replaced was written by the app itself; see `FileChange`. */
   wasWritten?: true | undefined;
+  /** See `FileChange`. */
+  mode?: number | undefined;
 }
 
 export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'owners' | 'isMixed'> {
@@ -217,9 +219,10 @@ export interface OwnersChanges {
   /**
    * Whether a file contains work that the owner did after `since`, even if an agent has changed the file afterwards. If
    * an agent has deleted that work, `deleted` is the place of a copy. `saved` is the file's copy from the time `since`;
-   * empty for a new file. Set `isMarked` for links, folders and whatever else is compared by its marks (`marks.ts`).
+   * empty for a new file. Set `isMarked` for links, folders and whatever else is compared by its marks (`marks.ts`), and
+   * `isGone` if the path now leads through a link, to another file.
    */
-  of(place: string, saved: string, isMarked?: boolean): Promise<OwnersWork>;
+  of(place: string, saved: string, how?: { isMarked?: boolean; isGone?: boolean }): Promise<OwnersWork>;
   /**
    * The mode that the owner has given a file since it was saved with `mode`, so that others can't read it, or so that it
    * can be run. Undefined if an agent has set the present mode, or if nothing is known.
@@ -271,7 +274,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   for (const row of await newestRows(Infinity, isWrite)) {
     const { resolved_path = '', sha256_before, sha256_after = '', backup_path, created_new, answer } = row;
     const was = created_new ? { state: null } : { digest: sha256_before, copy: backup_path };
-    const how = { beside: false, isBack: answer === 'undo' };
+    const mode = created_new && answer !== 'undo' ? await modeOfNewFiles() : undefined;
+    const how = { beside: false, isBack: answer === 'undo', mode };
     note(resolved_path, { at: Date.parse(row.at), was, now: { digest: sha256_after }, ...how });
   }
 
@@ -303,14 +307,16 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   }
 
   const inOrder = (place: string) => (changes.get(place) ?? []).sort((a, b) => a.at - b.at);
-  async function of(place: string, saved: string, isMarked = false): Promise<OwnersWork> {
+  async function of(place: string, saved: string, { isMarked = false, isGone = false } = {}): Promise<OwnersWork> {
     // undefined also if the file's folder can no longer be read
-    const found = await lstat(place).catch(() => undefined);
-    if (isMarked || (found && !found.isFile())) {
+    const there = isGone ? undefined : await lstat(place).catch(() => undefined);
+    const found = there?.isFile() ? there : undefined;
+    if (isMarked || (there && !found)) {
       const yours = await byMark(place);
       // a file that an agent has put where a link was: its mark doesn't tell whether the owner has written into it
-      const hasReplaced = !yours && found?.isFile() && !(await isThere(saved));
-      return { yours: hasReplaced ? (await of(place, '')).yours : yours };
+      if (!yours && found && !(await isThere(saved))) return { yours: (await of(place, '')).yours };
+      // likewise a link that an agent has put where a file was: the owner may have deleted the file before
+      if (yours || found || !there) return { yours };
     }
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
@@ -397,6 +403,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     if (!steps.length && !known.length) return undefined;
     const ofSteps = (marks.get(place) ?? []).filter(({ step }) => !isByOwner(step));
     const byAgents = new Set(ofSteps.map(({ mark }) => modeIn(mark)));
+    for (const { mode } of known) byAgents.add(mode);
     let last = mode & PERMISSIONS;
     const versions = [
       ...known.map(({ at, was }) => ({ at, copy: was.copy, mark: '' })),

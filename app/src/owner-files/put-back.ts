@@ -108,7 +108,9 @@ export async function putBack(
         await sawWrite(join(folder, rel));
         const now = await stateNow(join(folder, rel));
         // also a file that only gets its date back: otherwise that would count as the owner's change later
-        if (differs.has(rel) ? was || now : !isSameState(was, now)) touched.push({ rel, was, now });
+        const mode = now && !ownModes.has(rel) ? (await lstat(join(folder, rel))).mode & 0o7777 : undefined;
+        if (differs.has(rel) ? was || now : !isSameState(was, now))
+          touched.push({ rel, was, now, ...(mode !== undefined && { mode }) });
         if (differs.has(rel)) marked.push(rel);
         if (Date.now() - notedAt > NOTED_MS) await noteTouched();
       } catch (failure) {

@@ -161,9 +161,10 @@ export async function planRestore(
     const place = join(folder, rel);
     const seen = await versionMark(place);
     const saved = does === 'remove' ? '' : savedCopy(point.id, rel);
-    const link = does === 'recreate' && !newlyGone.has(rel) && goneWithFolder(dirname(rel));
+    /** What stands in the place of a folder above the file: the file comes back only if this goes. */
+    const inTheWay = does === 'recreate' && !newlyGone.has(rel) ? goneWithFolder(dirname(rel)) : '';
     const {
-      yours,
+      yours = inTheWay ? (await owners.of(join(folder, inTheWay), '')).yours : undefined,
       deleted,
       moved = [],
       displaced: copyOfOther,
@@ -173,10 +174,10 @@ export async function planRestore(
     }: OwnersWork = deletedByOwner.has(rel)
       ? { yours: 'yes' }
       : begunAnew.has(rel)
-        ? await owners.of(join(place, 'HEAD'), saved, true)
+        ? await owners.of(join(place, 'HEAD'), saved, { isMarked: true })
         : isOfCommits(point, rel)
           ? {}
-          : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
+          : await owners.of(place, saved, { isMarked: marked.has(rel), isGone: Boolean(inTheWay) });
     const isAlone = belongsTo(rel) === undefined;
     if (wasClosed) closed.add(belongsTo(rel));
     const comesBeside =
@@ -539,7 +540,8 @@ async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<
     const copy = savedCopy(point.id, rel);
     const saved = await stat(copy).catch(() => undefined);
     const alike = saved && bySize.get(saved.size)?.filter((file) => isSameTime(file, saved));
-    if (!alike?.length || !['missing', 'changed'].includes(await stateOf(target, rel))) return;
+    const present = alike?.length ? await unlessMissing(lstat(join(folder, rel))) : undefined;
+    if (!alike?.length || (present?.isFile() && (await stateOf(target, rel)) !== 'changed')) return;
     const digest = await sha256File(copy);
     for (const file of digest ? alike : []) {
       if (!digests.has(file)) digests.set(file, sha256File(join(folder, file.rel)));

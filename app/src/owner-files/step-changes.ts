@@ -24,6 +24,8 @@ export interface FileChange {
   rel: string;
   was: FileState;
   now: FileState;
+  /** The mode that a new or restored file was given, unless the owner had chosen it. */
+  mode?: number;
   /** The path of a copy of the earlier version. */
   earlier?: string;
   /** The file was deleted or replaced while a program had it open. */

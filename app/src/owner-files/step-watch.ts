@@ -90,6 +90,7 @@ const BLOCK = 512;
 const PAGE = 4096;
 /** Programs hardly ever write smaller files through mapped memory. */
 const LARGE = 64 * 1024;
+const MODE = 0o7777;
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
 /** How many files are compared at once. Leaves one of Node's four file threads for everything else. */
@@ -564,11 +565,12 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   let changes: FileChange[] = [];
   const younger: FileChange[] = [];
   const mayBeOf = changedWhileRunning(it, found.files);
+  const modes = new Map(found.files.map(({ rel, mode }) => [rel, mode & MODE]));
   for (const [rel, now] of files) {
     const was = it.files.get(rel) ?? null;
     if (isSameState(was, now)) continue;
     const isByOthers = it.byOthers.has(rel) && isSameState(it.byOthers.get(rel) ?? null, now);
-    if (!isByOthers && mayBeOf(rel)) changes.push({ rel, was, now });
+    if (!isByOthers && mayBeOf(rel)) changes.push({ rel, was, now, ...(!was && { mode: modes.get(rel)! }) });
     else if (begins) younger.push({ rel, was, now });
     else {
       setState(files, rel, was); // no step made this: keeps the old state, so that the next step finds the change

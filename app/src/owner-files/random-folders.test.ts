@@ -1,0 +1,585 @@
+/**
+ * The owner and agents work in a business's folders at random: with whole folders, links, permissions and old dates. In
+ * between and at the end the owner restores the folder or undoes a change. Every line names who wrote it, so the test
+ * knows what has to be there afterwards. `failuresOf` tells how to try more cases.
+ */
+import * as files from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { failuresOf, type Pick } from '../../../tests/support/random-cases.ts';
+import { origin, talk } from '../../../tests/support/work-place.ts';
+import { isTextName, nameOf, onDisk } from '../foundation/exact-names.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import * as log from './activity-log.ts';
+import { beforeStep } from './before-step.ts';
+import { changes, difference, undo } from './conversation-changes.ts';
+import { list, preview, restore } from './restore-points.ts';
+import { writeUndoably } from './undoable-write.ts';
+import { choose } from './work-places.ts';
+
+// Looking for other programs takes most of the time, and here there are none.
+vi.mock('../foundation/programs-using-files.ts', async (original) => ({
+  ...(await original<object>()),
+  agentsOpenFiles: async () => [],
+  haveAnyEnded: () => false,
+  agentsStillUse: async () => false,
+  holdersOf: async () => new Map(),
+  othersAreIn: async () => false,
+  ownersOpenFiles: async () => [],
+  ownersWriters: async () => new Map(),
+  refuseIfOpen: async () => {},
+  savedBeside: async () => 0,
+  savedByEditors: () => [],
+  seePrograms: async () => new Map(),
+  serversHaveWritten: async () => false,
+  writtenSoFar: async () => new Map(),
+}));
+vi.mock('../foundation/open-elsewhere.ts', () => ({ openForWriting: async () => new Set() }));
+vi.mock('../foundation/other-accounts.ts', () => ({ writtenByOthers: async () => new Set() }));
+vi.mock('../foundation/file-attributes.ts', async (original) => ({
+  ...(await original<object>()),
+  attributesOf: async () => new Map(),
+  giveAttributes: async () => {},
+  systemsPerl: () => undefined,
+}));
+
+/** Omar's conversation works in the same folder as Maya's, and Clara's only in `docs`. */
+type Who = 'owner' | 'maya' | 'omar' | 'clara';
+interface Event {
+  who: Who;
+  act: string;
+  file: string;
+  to: string;
+  isNewRun: boolean;
+}
+interface Case {
+  events: Event[];
+}
+
+/** What a path has: a file's text, a link's target or, for a folder, "/". */
+interface Entry {
+  text: string;
+  mode: number;
+  /** Empty for a folder, since each change in it changes its time, and for a link. */
+  time: number | '';
+}
+type Tree = Map<string, Entry>;
+
+/** The names in the cases whose real names can't be told apart in a text, or aren't one. */
+const REAL_NAMES: Record<string, string> = { composed: '\u00e9', decomposed: 'e\u0301', bytes: '\udce9' };
+const PLACES = 'a b A docs docs/a docs/c docs/in docs/in/d old old/a old/in Docs plans latest'.split(' ');
+const ODD_PLACES = ['composed', 'decomposed', 'bytes', 'docs/bytes', 'docs/composed', 'bytes/a'];
+const HAS_TWO = ['move', 'copy', 'merge', 'link', 'name'];
+const ACTS = {
+  owner: 'write edit edit save save copy move move merge delete link name close share folder date unpack',
+  agent:
+    'write edit write_file edit_file copy move move merge delete delete link name close share folder date unpack',
+};
+const ENDS = ['restore', 'restore', 'undo'];
+
+const OLD = 1e9;
+
+/** The file functions of programs such as `mv`, `cp`, `tar` and editors, which would take too long to start. */
+const on = {
+  write: (path: string, text: string, flag = 'w') => files.writeFileSync(onDisk(path), text, { flag }),
+  mode: (path: string, mode: number) => files.chmodSync(onDisk(path), mode),
+  date: (path: string, time = OLD) => files.lutimesSync(onDisk(path), time, time),
+  move: (from: string, to: string) => files.renameSync(onDisk(from), onDisk(to)),
+  remove: (path: string) => files.rmSync(onDisk(path), { recursive: true }),
+  folder: (path: string) => files.mkdirSync(onDisk(path)),
+  link: (target: string, path: string) => files.symlinkSync(onDisk(target), onDisk(path)),
+  name: (file: string, path: string) => files.linkSync(onDisk(file), onDisk(path)),
+};
+
+/** Copies a file or folder over what is there, as `cp -r` does, or `cp -a` if `keepsTime` is set. */
+function copy(from: string, to: string, keepsTime = false) {
+  const [found, present] = [from, to].map((path) => files.lstatSync(onDisk(path), { throwIfNoEntry: false }));
+  if (found!.isDirectory()) {
+    if (!present) on.folder(to);
+    for (const name of namesIn(from)) copy(join(from, name), join(to, name), keepsTime);
+  } else if (found!.isSymbolicLink()) {
+    if (present) on.remove(to);
+    on.link(files.readlinkSync(onDisk(from)), to);
+  } else files.copyFileSync(onDisk(from), onDisk(to));
+  if (keepsTime && !found!.isSymbolicLink()) on.mode(to, found!.mode & 0o7777);
+  if (keepsTime) on.date(to, found!.mtimeMs / 1000);
+}
+
+const namesIn = (folder: string) => files.readdirSync(onDisk(folder), { encoding: 'buffer' }).map(nameOf);
+
+interface Doing {
+  file: string;
+  to: string;
+  text: string;
+  present: Entry | undefined;
+  /** The folder as it was at first, to be unpacked. */
+  first: Tree;
+  /** The name of the file within the folder. */
+  rel: string;
+}
+
+/** What owners and agents do. Throws where a program would fail. */
+const ACTIONS: Record<string, (what: Doing) => void> = {
+  write: ({ file, text }) => on.write(file, text),
+  edit: ({ file, text }) => on.write(file, text, 'a'),
+  // as editors do: through a new file and a rename
+  save({ file, text, present }) {
+    copy(file, `${file}.new`);
+    on.write(`${file}.new`, (present?.text ?? '') + text);
+    on.move(`${file}.new`, file);
+  },
+  copy: ({ file, to }) => copy(file, to),
+  move: ({ file, to }) => on.move(file, to),
+  merge({ file, to }) {
+    copy(file, to, true);
+    on.remove(file);
+  },
+  delete: ({ file }) => on.remove(file),
+  link: ({ file, to }) => on.link(file, to),
+  name: ({ file, to }) => on.name(file, to),
+  close: ({ file, present }) => on.mode(file, present!.mode & 0o7700),
+  share: ({ file, present }) => on.mode(file, present!.mode | (isFolder(present) ? 0o070 : 0o060)),
+  folder: ({ file }) => on.folder(file),
+  date: ({ file }) => on.date(file),
+  // as `tar` and `unzip` do: each file is removed and made anew with its old date
+  unpack({ file, first, rel }) {
+    for (const [path, { text, mode }] of first) {
+      if (path !== rel && !path.startsWith(`${rel}/`)) continue;
+      const place = file + path.slice(rel.length);
+      const present = files.lstatSync(onDisk(place), { throwIfNoEntry: false });
+      if (present && !present.isDirectory()) on.remove(place);
+      if (text === '/') {
+        if (!present?.isDirectory()) on.folder(place);
+      } else if (text.startsWith('->')) on.link(text.slice(3), place);
+      else on.write(place, text);
+      if (mode) on.mode(place, mode);
+      on.date(place);
+    }
+  },
+};
+
+/** The owner's folder at the beginning. */
+function makeFirst(folder: string, text: string) {
+  for (const rel of ['docs', 'docs/in', 'plans']) on.folder(join(folder, rel));
+  for (const [at, rel] of ['a', 'docs/a', 'docs/c', 'docs/in/d'].entries())
+    on.write(join(folder, rel), `${text}${rel}${'.'.repeat(at)}\n`);
+  on.link('docs/a', join(folder, 'latest'));
+  const modes = { plans: 0o700, 'docs/in': 0o2750, 'docs/c': 0o600, 'docs/a': 0o755 };
+  for (const [rel, mode] of Object.entries(modes)) on.mode(join(folder, rel), mode);
+  for (const rel of ['a', 'docs/a', 'docs/c', 'docs/in/d', 'docs/in', 'docs', 'plans', 'latest'])
+    on.date(join(folder, rel));
+}
+
+function makeCase(pick: Pick): Case {
+  const places = pick([PLACES, PLACES, [...PLACES, ...ODD_PLACES]]);
+  const whos = pick([['owner', 'maya'], ['owner', 'owner', 'maya', 'maya', 'omar', 'clara']] as const);
+  const event = (): Event => {
+    const who = pick(whos);
+    const acts = who === 'owner' ? ACTS.owner : ACTS.agent;
+    return { who, act: pick(acts.split(' ')), file: pick(places), to: pick(places), isNewRun: pick([true, false, false]) };
+  };
+  const end = (): Event => ({ who: 'owner', act: pick(ENDS), file: pick(['0', '1', '2', '3']), to: '', isNewRun: false });
+  const inBetween = pick([false, true]);
+  const any = (): Event => (inBetween && pick([1, 2, 3, 4]) === 1 ? end() : event());
+  const events = Array.from({ length: pick([4, 6, 8, 10, 12, 14]) }, any);
+  return { events: [...events, end()] };
+}
+
+/** Sequences that once showed a fault. "run" begins a new run. */
+const KNOWN = `
+  maya delete docs/in, maya write docs/in, owner restore 0
+  maya delete docs/a, maya move docs/in docs/a, owner undo 0
+  owner delete docs/c, omar link latest docs/c, owner restore 0
+  omar delete docs/a, maya write_file docs/a, owner restore 1
+  omar merge docs/a docs/c, owner restore 1, owner restore 0
+  maya merge latest docs/in/d, owner undo 2, owner restore 0
+  maya move docs old, maya link docs docs, owner restore 0`;
+
+const lineOf = ({ events }: Case) =>
+  events
+    .map(({ who, act, file, to, isNewRun }) =>
+      [isNewRun && 'run', who, act, file, HAS_TWO.includes(act) && to].filter(Boolean).join(' '),
+    )
+    .join(', ');
+
+function caseOf(line: string): Case {
+  const events = line.split(', ').map((text): Event => {
+    const [who, act = '', file = '', to = ''] = text.replace('run ', '').trim().split(' ');
+    return { who: who as Who, act, file, to, isNewRun: text.trim().startsWith('run ') };
+  });
+  return { events };
+}
+
+/** A file of the owner's, also after it was moved, with all texts that it has had. */
+interface Document {
+  newest: string;
+  texts: Set<string>;
+  isDeleted?: true;
+  /** The owner has put another file in its place. */
+  isReplaced?: true;
+}
+
+const linesOf = (text: string) => text.split('\n').filter(Boolean);
+const contains = (text: string, part: string) => linesOf(part).every((line) => linesOf(text).includes(line));
+const shown = ({ text, mode, time }: Entry) =>
+  `${linesOf(text).join('+').replace(/[-.]/g, '')} ${mode.toString(8)}${time && time < 1.1e12 ? ' old' : ''}`;
+const isSame = (a: Entry | undefined, b: Entry | undefined) =>
+  a?.text === b?.text && a?.mode === b?.mode && (a?.time ?? 0) === (b?.time ?? 0);
+const isFolder = (entry: Entry | undefined) => entry?.text === '/';
+
+function readTree(folder: string, rel = '', tree: Tree = new Map()): Tree {
+  for (const name of namesIn(join(folder, rel))) {
+    const path = join(rel, name);
+    const place = onDisk(join(folder, path));
+    const found = files.lstatSync(place);
+    const text = found.isDirectory()
+      ? '/'
+      : found.isFile()
+        ? files.readFileSync(place, 'utf8')
+        : `-> ${files.readlinkSync(place)}`;
+    const time = found.isFile() ? Math.round(found.mtimeMs) : '';
+    tree.set(path, { text, mode: found.isSymbolicLink() ? 0 : found.mode & 0o7777, time });
+    if (found.isDirectory()) readTree(folder, path, tree);
+  }
+  return tree;
+}
+
+function differences(before: Tree, after: Tree): string[] {
+  return [...new Set([...before.keys(), ...after.keys()])].filter(
+    (path) => !isSame(before.get(path), after.get(path)),
+  );
+}
+
+/** Something that happened in the folder. */
+interface Happened {
+  who: Who | 'app';
+  before: Tree;
+  /** The paths that were changed. */
+  changed: string[];
+  /** Old and new paths of what was moved or copied. */
+  pairs: [string, string][];
+}
+
+/** By path, who has changed the file or what was copied from or to it. */
+function touchedBy(happened: Happened[]): (path: string) => Set<Happened['who']> {
+  const groups = new Map<string, Set<string>>();
+  const groupOf = (path: string) => groups.get(path) ?? new Set([path]);
+  for (const [from, to] of happened.flatMap(({ pairs }) => pairs)) {
+    const joined = new Set([...groupOf(from), ...groupOf(to)]);
+    for (const path of joined) groups.set(path, joined);
+  }
+  return (path) =>
+    new Set(happened.flatMap(({ who, changed }) => (changed.some((each) => groupOf(path).has(each)) ? who : [])));
+}
+
+let countTried = 0;
+
+/** Plays a case. Returns what happened, and the faults that were found. */
+async function tryOut(one: Case, home: string) {
+  const began = Date.now();
+  const result = await tryOut1(one, home);
+  if (process.env['TELL']) console.error(Date.now() - began, lineOf(one), result.faults, result.story.join('\n    '));
+  return result;
+}
+async function tryOut1({ events }: Case, home: string) {
+  const number = ++countTried;
+  const story: string[] = [];
+  const faults: string[] = [];
+  const folder = join(home, `case ${number}`, 'work');
+  let countLines = 0;
+  // each line has another length, since most edits change a file's size
+  const newLine = (who: string) => `${who}${++countLines}${'-'.repeat(2 ** countLines)}\n`;
+  files.mkdirSync(folder, { recursive: true });
+  makeFirst(folder, newLine('O'));
+  const conversations = { maya: folder, omar: folder, clara: join(folder, 'docs') };
+  const whoseIs = (who: keyof typeof conversations) => ({ ...talk, conversation: `${who} ${number}` });
+  for (const [who, place] of Object.entries(conversations)) await choose(whoseIs(who as 'maya'), place);
+  const read = () => readTree(folder);
+  const first = read();
+
+  const documents: Document[] = [];
+  const places = new Map<string, Document>();
+  const happened: Happened[] = [];
+  /** The texts that agents have left, by path. */
+  const leftByAgents = new Set<string>();
+  function begin(path: string, text: string) {
+    const known = places.get(path);
+    if (known) known.isReplaced = true;
+    places.set(path, { newest: text, texts: new Set([text]) });
+    documents.push(places.get(path)!);
+  }
+  for (const [path, { text, mode }] of first) if (mode && text !== '/') begin(path, text);
+
+  /** Notes what somebody has done, in a file or in all files of a folder. */
+  function note({ who, act, file, to }: Event, before: Tree) {
+    const [after, isOwner] = [read(), who === 'owner'];
+    const changed = differences(before, after);
+    const inside = [...before.keys()].filter((path) => path === file || pathBelow(`/${file}`, `/${path}`));
+    const pairs = inside.map((path): [string, string] => [path, to + path.slice(file.length)]);
+    const isMoved = act === 'move' || act === 'merge';
+    const moved = new Map<string, Document>();
+    const isFile = (path: string, tree = after) => Boolean(tree.get(path)?.mode) && !isFolder(tree.get(path));
+    if (HAS_TWO.includes(act))
+      for (const [from, path] of pairs) {
+        const replaced = after.get(path)?.text === before.get(path)?.text ? undefined : places.get(path);
+        if (isOwner && replaced) replaced.isReplaced = true;
+        if (!isFile(from, before) || after.get(path)?.text !== before.get(from)?.text) continue;
+        const document = places.get(from);
+        if (act === 'link') continue;
+        if (isOwner && (act === 'copy')) begin(path, after.get(path)!.text);
+        if (!isMoved && act !== 'name') continue;
+        places.delete(path);
+        if (document) moved.set(path, document);
+        if (isMoved && !after.has(from)) places.delete(from);
+      }
+    for (const [path, document] of moved) places.set(path, document);
+    for (const path of changed) {
+      if (!isOwner && after.has(path) && !isFile(path)) places.delete(path); // a link or folder has its name now
+      const [document, text = ''] = [places.get(path), after.get(path)?.text];
+      if (act === 'delete' && !after.has(path)) {
+        places.delete(path);
+        if (isOwner && document && ![...places.values()].includes(document)) document.isDeleted = true;
+      } else if (isFile(path) && !HAS_TWO.includes(act) && text !== before.get(path)?.text) {
+        if (isOwner && document) document.newest = text;
+        else if (isOwner) begin(path, text);
+        document?.texts.add(text);
+      }
+      if (!isOwner && isFile(path)) leftByAgents.add(path + text);
+    }
+    happened.push({ who, before, changed, pairs: HAS_TWO.includes(act) && act !== 'link' ? pairs : [] });
+    tell(`${who}: ${act} ${file}${HAS_TWO.includes(act) ? ` to ${to}` : ''}`, changed, after);
+  }
+  function tell(what: string, changed: string[], after: Tree) {
+    const now = changed.map((path) => `${path}=${after.has(path) ? shown(after.get(path)!) : 'nothing'}`);
+    story.push(`${what}: ${now.join(', ')}`);
+  }
+
+  /** Notes what the app has changed for the owner: documents may be at their earlier places again. */
+  function noteApps(before: Tree, after: Tree, isUndo = false) {
+    const changed = differences(before, after);
+    happened.push({ who: 'app', before, changed, pairs: [] });
+    // what an undo has brought back is the owner's choice, so a restore may leave it
+    if (isUndo) happened.push({ who: 'owner', before, changed, pairs: [] });
+    for (const path of changed) {
+      const text = after.get(path)?.text ?? '';
+      if (text === before.get(path)?.text) continue;
+      const all = documents.filter(({ texts, isReplaced }) => texts.has(text) && !isReplaced);
+      places.delete(path);
+      const here = all.find((one) => ![...places.values()].includes(one)) ?? all[0];
+      if (here) places.set(path, here);
+    }
+  }
+
+  const pointsOf = async () =>
+    (await list()).filter((point) => point.folder === folder || pathBelow(folder, point.folder));
+  /** The folder as it was when each restore point was taken, and how much had happened then. */
+  const saved = new Map<string, { tree: Tree; since: number }>();
+  let countRuns = 0;
+  async function work(event: Event) {
+    const { who, act, isNewRun } = event;
+    const base = who === 'clara' ? 'docs/' : '';
+    const real = (path: string) => base + path.split('/').map((name) => REAL_NAMES[name] ?? name).join('/');
+    const [file, to] = [real(event.file), real(event.to)];
+    const before = read();
+    const isOwner = who === 'owner';
+    if (HAS_TWO.includes(act) && (file === to || `${to}/`.startsWith(`${file}/`) || !before.has(file))) return;
+    // a file manager asks before it replaces something
+    const areFolders = isFolder(before.get(file)) && isFolder(before.get(to));
+    if (isOwner && HAS_TWO.includes(act) && before.has(to) && !(act === 'merge' && areFolders)) return;
+    const isMade = ['write', 'write_file', 'edit_file', 'folder'].includes(act);
+    if (!isMade && !(act === 'unpack' ? first : before).has(file)) return;
+    if (['close', 'share'].includes(act) && !before.get(file)?.mode) return; // a link has no mode of its own
+    const text = newLine(isOwner ? 'O' : 'A');
+    if (['write', 'copy', 'move', 'merge', 'link', 'name', 'folder'].includes(act)) {
+      const parent = parentOf(HAS_TWO.includes(act) ? to : file);
+      if (parent && !isFolder(before.get(parent))) return;
+    }
+    function act1() {
+      const [place, target] = [join(folder, file), join(folder, to)];
+      try {
+        ACTIONS[act]!({ file: place, to: target, text, present: before.get(file), first, rel: file });
+      } catch (failure) {
+        if (!/^E[A-Z]+$/.test((failure as NodeJS.ErrnoException).code ?? '')) throw failure;
+      }
+    }
+    if (isOwner) act1();
+    else {
+      const place = conversations[who];
+      if (!files.lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) return;
+      if (isNewRun) countRuns++;
+      const isTool = act.endsWith('_file');
+      if (isTool && (!isTextName(file) || isFolder(before.get(file)) || (parentOf(file) && !isFolder(before.get(parentOf(file)))))) return;
+      const kind = isTool ? 'write_file' : 'run_command';
+      const { conversation } = whoseIs(who);
+      const ids = { ...origin, conversation_id: conversation, run_id: `${number} ${who} ${countRuns}` };
+      const stop = await beforeStep(place, ids, { kind, agent_id: 'maya', place: [place] });
+      for (const { id } of await pointsOf())
+        if (!saved.has(id)) saved.set(id, { tree: read(), since: happened.length });
+      if (isTool) {
+        const row = { type: 'action', status: 'completed', owner_id: talk.owner, ...ids, kind } as const;
+        const present = act === 'edit_file' ? (before.get(file)?.text ?? '') : '';
+        await log.record({
+          ...row,
+          ...(await writeUndoably(join(folder, file), present + text, { overwrite: true })),
+        });
+      } else act1();
+      await stop?.();
+    }
+    note({ ...event, file, to }, before);
+    await sleep(25); // the times of files are only exact to some milliseconds
+  }
+
+  const asked = new Set<string>();
+  /** Restores the files about which the owner isn't asked, and the file `ticked`, as if the owner had selected it. */
+  async function restoreTo(id: string, ticked = '') {
+    const before = read();
+    const plan = await preview(id);
+    const planned = plan.ok ? plan.files : [];
+    const base = plan.ok ? pathBelow(folder, plan.folder) : '';
+    for (const { rel, yours } of planned) if (yours) asked.add(join(base, rel));
+    story.push(
+      `plan: ${planned.map(({ rel, does, yours = '' }) => `${does} ${rel} ${yours}`.trim()).join(', ')}`,
+    );
+    const confirmed = planned.map((file) =>
+      file.yours && join(base, file.rel) !== ticked ? { ...file, keep: true as const } : file,
+    );
+    const result = await restore(id, confirmed);
+    const after = read();
+    tell('restored', differences(before, after), after);
+    if ('reason' in result) {
+      story.push(`refused: ${result.reason}`);
+      return undefined;
+    }
+    saved.set(result.undo_point ?? '', { tree: before, since: happened.length });
+    if (result.failed.length) {
+      faults.push('a file could not be restored');
+      story.push(`failed: ${result.failed.join(', ')}`);
+      if (process.env['TELL']) console.error(story.join('\n'));
+    }
+    noteApps(before, after);
+    return { before, after };
+  }
+  /** Undoes a change, unless the app says why it can't. */
+  const undoRow = (whose: typeof talk, id: string, force = false) =>
+    undo(whose, id, { force }).catch((failure: Error) => ({ ok: false, reason: failure.message }));
+  const isThere = (text: string) => [...read().values()].some((entry) => contains(entry.text, text));
+  /** Whether the owner can get a text back: from "Changes", or by selecting a file before the restore. */
+  async function canBeFound(text: string, id: string) {
+    const count = faults.length;
+    const isFound = await lookFor(text, id);
+    faults.splice(count); // some files can only be restored together with others
+    return isFound;
+  }
+  async function lookFor(text: string, id: string) {
+    for (const who of ['maya', 'omar', 'clara'] as const) {
+      const whose = whoseIs(who);
+      const { files: rows } = await changes(whose);
+      for (const { id } of rows) {
+        if (isThere(text)) return true;
+        const lines = (await difference(whose, id))?.hunks.flatMap((hunk) => hunk.lines) ?? [];
+        if (contains(lines.map((line) => (line.t === '+' ? '' : line.text)).join('\n'), text)) return true;
+        const isUndone = rows.length < MOST_LOOKED_AT && (await undoRow(whose, id, true)).ok;
+        if (isUndone) rows.push(...(await changes(whose)).files.filter((file) => file.id === id));
+      }
+    }
+    if (isThere(text)) return true;
+    for (const rel of id ? [...asked] : []) {
+      await restoreTo(id, rel);
+      if (isThere(text)) return true;
+    }
+    return false;
+  }
+
+  /** Compares the folder with what is expected after the restore of a point. */
+  function judgeRestore({ id, folder: place }: { id: string; folder: string }, before: Tree, after: Tree) {
+    const base = pathBelow(folder, place);
+    const { tree, since } = saved.get(id)!;
+    const whoTouched = touchedBy(happened.slice(since, -1));
+    for (const path of new Set([...before.keys(), ...after.keys(), ...tree.keys()])) {
+      const touched = whoTouched(path);
+      const isOwners = touched.delete('owner');
+      const isAsked = [...asked].some((each) => path === each || path.startsWith(`${each}/`));
+      if (isAsked || (isOwners && touched.size)) continue;
+      const isInside = !base || path === base || path.startsWith(`${base}/`);
+      const wanted = touched.size && isInside ? tree.get(path) : before.get(path);
+      const now = after.get(path);
+      if (isSame(now, wanted)) continue;
+      const hasFiles = [...after.keys()].some((other) => other.startsWith(`${path}/`));
+      if (isFolder(now) && !wanted && hasFiles) continue;
+      faults.push(touched.size ? "the agent's work stayed" : "the owner's file was changed");
+      story.push(`${path} is ${now ? shown(now) : 'nothing'} instead of ${wanted ? shown(wanted) : 'nothing'}`);
+    }
+  }
+
+  function judgeDeleted(before: Tree, after: Tree, undone = '') {
+    for (const [path, { text }] of after) {
+      const own = documents.filter(({ texts }) => texts.has(text));
+      const isNew = path !== undone && ![...before.values()].some((entry) => entry.text === text);
+      if (isNew && own.length && own.every(({ isDeleted }) => isDeleted)) {
+        faults.push('what the owner had deleted came back');
+        story.push(`${path} was deleted`);
+      }
+    }
+  }
+
+  let lastPoint = '';
+  for (const event of events) {
+    const which = Number(event.file);
+    if (event.act === 'restore') {
+      const points = await pointsOf();
+      const point = points[which % points.length];
+      if (!point) continue;
+      lastPoint = point.id;
+      asked.clear();
+      const isFolderThere = files.existsSync(point.folder); // otherwise all of it comes back
+      const { before, after } = (await restoreTo(point.id)) ?? {};
+      if (!before || !after || !isFolderThere) continue;
+      if (saved.has(point.id)) judgeRestore(point, before, after);
+      judgeDeleted(before, after);
+    } else if (event.act === 'undo') {
+      const rows = (await changes(whoseIs('maya'))).files;
+      const row = rows[which % rows.length];
+      if (!row) continue;
+      const before = read();
+      const answer = await undoRow(whoseIs('maya'), row.id);
+      const after = read();
+      tell(`undone ${row.name} ${answer.ok}`, differences(before, after), after);
+      const changed = differences(before, after);
+      noteApps(before, after, true);
+      if (!answer.ok) continue;
+      judgeDeleted(before, after, row.name);
+      for (const path of changed) {
+        const isAbove = row.name.startsWith(`${path}/`) && isFolder(after.get(path) ?? before.get(path));
+        const isBeside = /\(\d+\)/.test(path) && !before.has(path);
+        if (path !== row.name && !isAbove && !isBeside) faults.push('the undo changed another file');
+      }
+    } else await work(event);
+    if (faults.length) return { story, faults };
+  }
+
+  const missing = documents.filter(
+    ({ newest, isDeleted, isReplaced }) => !isDeleted && !isReplaced && !isThere(newest),
+  );
+  for (const { newest } of missing)
+    if (!(await canBeFound(newest, lastPoint))) {
+      faults.push("the owner's newest text is lost");
+      story.push(`lost: ${linesOf(newest).join('+').replaceAll('-', '')}`);
+    }
+  return { story, faults };
+}
+const MOST_LOOKED_AT = 12;
+const parentOf = (path: string) => (dirname(path) === '.' ? '' : dirname(path));
+
+test('work with whole folders loses nothing of the owner’s', { timeout: 1e7 }, async () => {
+  const simpler = ({ events }: Case) =>
+    events.flatMap((event, at) => {
+      const rest = events.filter((other) => other !== event);
+      const last = rest.at(-1)!;
+      const others = event.isNewRun ? [{ events: events.with(at, { ...event, isNewRun: false }) }] : [];
+      if (!last || !ENDS.includes(last.act)) return others;
+      return [...['0', '1', '2', '3'].map((file) => ({ events: [...rest.slice(0, -1), { ...last, file }] })), ...others];
+    });
+  const known = (process.env['CASE'] ?? KNOWN).trim().split('\n').filter(Boolean).map(caseOf);
+  expect(await failuresOf({ known, make: makeCase, tryOut, simpler, lineOf })).toBe('');
+});
