@@ -231,6 +231,10 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const { folder, found } = walk;
   const itself = fileAt(join(folder, rel));
   const isBeside = !rel && walk.only !== undefined;
+  if (itself && itself !== 'closed' && !itself.isDirectory()) {
+    await addOther(walk, rel, itself, place.isHistory); // a program has replaced the folder since its parent was listed
+    return [];
+  }
   if (itself && itself !== 'closed' && !isBeside)
     found.folders.push({
       rel,
@@ -271,13 +275,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
       found.closed.push(rel); // the folder's names can be read, but not its files
       return [];
     }
-    if (!file) continue;
-    const seen = { rel: path, ...factsOf(file) };
-    if (file.isFile()) found[isHistoryToo(name) ? 'history' : 'files'].push(seen);
-    else if (file.isSymbolicLink()) {
-      const target = await readlink(join(folder, path)).catch(() => '');
-      if (target) found.links.push({ ...seen, target });
-    }
+    if (file) await addOther(walk, path, file, isHistoryToo(name));
   }
 
   const below = names('folders').map((name) => ({
@@ -290,6 +288,16 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const isWanted = (place: Place) =>
     !remade.has(place) && (walk.entersHistory || !place.isHistory) && !isRecycleBin(join(folder, place.rel));
   return below.filter((place) => isWanted(place) && join(folder, place.rel) !== appDataFolder());
+}
+
+/** Lists a file or link. */
+async function addOther({ folder, found }: Walk, rel: string, file: Stats, isHistory: boolean) {
+  const seen = { rel, ...factsOf(file) };
+  if (file.isFile()) found[isHistory ? 'history' : 'files'].push(seen);
+  else if (file.isSymbolicLink()) {
+    const target = await readlink(join(folder, rel)).catch(() => '');
+    if (target) found.links.push({ ...seen, target });
+  }
 }
 
 /** Which of these neighbouring folders a tool can make again; `beside` are the files next to them. */
