@@ -74,6 +74,8 @@ interface ChangedFile {
   point?: string | undefined;
   /** The state after the latest change: the digest of a write, or what a comparison of the folder found. */
   left: string | FileState;
+  /** What all changes left, the latest too: a restore may bring back any of these versions. */
+  versions: (string | FileState)[];
   /** The state before the latest change. */
   was: string | FileState;
   /** The state before the first change. Known even when the restore point with the copy `before` has been deleted. */
@@ -94,7 +96,7 @@ interface ChangedFile {
   isBeneath?: true;
 }
 
-interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first'> {
+interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first' | 'versions'> {
   /** An agent's write, by its id in the activity log; a program that an agent ran; or the owner's undo or restore. */
   by: { row: string } | 'program' | 'owner';
   /** Set if this change has undone all earlier changes of the conversation to the file. */
@@ -415,19 +417,20 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const { place, left, at, doubtful, wasOpen } = change;
     const known = filed.get(place);
     if (by === 'owner') {
-      if (typeof left === 'string') continue;
       const earlier = takenBack.get(place);
       let back = known;
       while (back && !change.undone && !(await isBack(back, left))) back = back.beneath;
       if (known && back) {
         if (back.beneath) filed.set(place, back.beneath);
         else filed.delete(place);
+        known.versions.push(...(earlier?.file.versions ?? []));
         takenBack.set(place, { file: known, replaced: was });
       } else if (known) {
         // if another conversation's change was undone, the file may have what the owner wrote before that change
         if (await isVersion({ was, before: change.before }, known.left)) known.left = left;
       } else if (earlier && (isSameWas(earlier.replaced, left) || (await wasLeftSo(earlier.file, left))))
-        filed.set(place, earlier.file);
+        // the activity log can't undo its rows a second time
+        filed.set(place, Object.assign(earlier.file, { left, byProgram: true }));
       continue;
     }
     // if one work folder lies inside another, both record the same change
@@ -445,12 +448,13 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const hadOwnersWork = known?.created && (left === null ? owners || !isOn : change.before && !isOn);
     const isFirst = !known || isAnother || hadOwnersWork;
     const file: ChangedFile = isFirst
-      ? { ...change, id: change.path, was, first: was, rowIds: [], byProgram: false }
+      ? { ...change, id: change.path, was, first: was, versions: [], rowIds: [], byProgram: false }
       : Object.assign(known, { owners });
     if (isAnother) file.beneath = known;
     if (hadOwnersWork) Object.assign(file, { created: false, before: owners });
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
+    file.versions.push(left);
     const isDoubtful = file.doubtful || doubtful || !(isOn || isFirst);
     const latest = { left, was, at, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
     filed.set(place, Object.assign(file, latest));
@@ -521,8 +525,8 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
       sha256_before,
       sha256_after,
     } = row;
-    if (row.undone_at || !done[index]) return [];
-    return {
+    if (!done[index]) return [];
+    const write = {
       at: Date.parse(row.at),
       by: { row: row.id },
       path,
@@ -534,6 +538,9 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
       doubtful: false,
       wasOpen: false,
     };
+    if (!row.undone_at) return write;
+    const { was: left, left: was } = write;
+    return [write, { ...write, at: Date.parse(row.undone_at), by: 'owner' as const, before: '', was, left }];
   });
 }
 
@@ -569,10 +576,11 @@ const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
   isState(a) && isState(b) ? isSameState(a, b) : a === b;
 
 /** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
-async function isBack({ created, before, first }: ChangedFile, now: FileState): Promise<boolean> {
+async function isBack({ created, before, first }: ChangedFile, now: string | FileState): Promise<boolean> {
   if (created) return !now;
-  if (isState(first) && isSameState(first, now)) return true;
-  return Boolean(before) && isSameState(await stateNow(before), now);
+  if (isSameWas(first, now)) return true;
+  if (!before) return false;
+  return isState(now) ? isSameState(await stateNow(before), now) : (await sha256File(before)) === now;
 }
 
 /** Whether a change replaced what the agent's last change had `left`. If not, the owner edited the file in between. */
@@ -586,8 +594,10 @@ async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: 
     : isSameState(await stateNow(before), left);
 }
 
-async function wasLeftSo(file: ChangedFile, now: FileState): Promise<boolean> {
-  return typeof file.left === 'string' ? isAsLeft(file) : isSameState(file.left, now);
+/** Whether an agent had left the file as it is `now`, or for the agent's own writes as it is at present. */
+async function wasLeftSo({ versions, place }: ChangedFile, now: string | FileState): Promise<boolean> {
+  const digest = versions.some((left) => typeof left === 'string') && (await sha256File(place));
+  return versions.some((left) => (isState(left) ? isState(now) && isSameState(left, now) : digest && left === digest));
 }
 
 async function compare(file: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> {
