@@ -69,7 +69,7 @@ export async function putBack(
     done[does === 'remove' ? 'removed' : 'came_back']++;
   }
   const untilNow = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
-  const { files, databases, newer, ownModes, ...plan } = await planRestore(
+  const { files, databases, newer, ownModes, ownDates, ...plan } = await planRestore(
     target,
     (rel, comesNewer) => agreed !== undefined && (comesNewer || agreed.get(rel)?.keep === true),
   );
@@ -176,7 +176,7 @@ export async function putBack(
   const needed: string[] = [];
   for (const rel of new Set([...point.manifest, ...newer.keys()])) {
     if (ofDatabases.has(rel)) continue;
-    if (differs.has(rel) || !(await isAsSaved(target, rel))) needed.push(rel);
+    if (differs.has(rel) || !(ownDates.has(rel) || (await isAsSaved(target, rel)))) needed.push(rel);
     else done.restored++;
   }
   await forEachFile(needed, bringBackFile, MOST_AT_ONCE);

@@ -85,7 +85,8 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 /**
  * Lists every file that a restore would change, and marks those that the owner may have changed. `newer` has copies of
  * work that the owner did after the restore point and an agent deleted: a restore brings this work back too. `ownModes`
- * has the permissions that the owner has given to files since the restore point: a restore keeps them. `isWanted`
+ * has the permissions that the owner has given to files since the restore point, and `ownDates` the files of which the
+ * owner has changed only the date: a restore keeps both. `isWanted`
  * tells whether a saved file may come back beside the one at its place, which may also be a newer one that comes back.
  */
 export async function planRestore(
@@ -102,7 +103,7 @@ export async function planRestore(
   );
   const besides = await otherDifferences(target);
   const belongsTo = fileSetOf(point.manifest);
-  const dated: Difference[] = [];
+  let dated: Difference[] = [];
   /** Returns what the restore removes at a saved folder's path or above it, such as a link; empty if nothing. */
   const goneWithFolder = repositoryAmong(remove);
   const behindLinks: Difference[] = [];
@@ -137,6 +138,10 @@ export async function planRestore(
     if (deleted && (await isThere(deleted))) newlyGone.add(rel);
   }
   for (const rel of newlyGone) differing.push({ rel, does: 'recreate' });
+  const ownDates = new Set<string>();
+  for (const { rel } of dated)
+    if ((await owners.of(join(folder, rel), savedCopy(point.id, rel))).yours === 'yes') ownDates.add(rel);
+  dated = dated.filter(({ rel }) => !ownDates.has(rel));
   // Files that differ only in their date are restored too, to keep photos in order. They are listed only if nothing
   // else differs.
   if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
@@ -250,7 +255,7 @@ export async function planRestore(
   /** Whether the owner's newer files come back into this new, still empty folder: then it isn't removed. */
   const isNeeded = ({ rel, does }: PlannedFile) =>
     does === 'remove' && filled.has(rel) && lstatSync(join(folder, rel))?.isDirectory();
-  return { ...plan, files: planned.filter((file) => !isNeeded(file)), databases, newer, ownModes };
+  return { ...plan, files: planned.filter((file) => !isNeeded(file)), databases, newer, ownModes, ownDates };
 }
 
 /**
@@ -481,7 +486,11 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
     candidates.filter((file) => !isNew(file)),
     target,
   );
-  const remove = candidates.filter((file) => isNew(file) || renamed.has(file)).map(({ rel }) => rel);
+  const folders = new Set(point.folders?.map(({ rel }) => rel));
+  /** Includes files in the place of a saved folder, whatever their date: nothing in that folder could come back. */
+  const goes = (file: SurveyedFile) =>
+    isNew(file) || renamed.has(file) || (folders.has(file.rel) && !('target' in file));
+  const remove = candidates.filter(goes).map(({ rel }) => rel);
   const left_alone = unsaved.length - remove.length;
   const isInRepository = repositoryAmong(now.repositories);
   const empty = now.emptyFolders.filter((rel) => !isInRepository(rel) && !wasUnseen(rel));
