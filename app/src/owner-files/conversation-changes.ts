@@ -597,7 +597,9 @@ async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: 
 /** Whether an agent had left the file as it is `now`, or for the agent's own writes as it is at present. */
 async function wasLeftSo({ versions, place }: ChangedFile, now: string | FileState): Promise<boolean> {
   const digest = versions.some((left) => typeof left === 'string') && (await sha256File(place));
-  return versions.some((left) => (isState(left) ? isState(now) && isSameState(left, now) : digest && left === digest));
+  return versions.some((left) =>
+    isState(left) ? isState(now) && isSameState(left, now) : digest && left === digest,
+  );
 }
 
 async function compare(file: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> {

@@ -307,7 +307,11 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   }
 
   const inOrder = (place: string) => (changes.get(place) ?? []).sort((a, b) => a.at - b.at);
-  async function of(place: string, saved: string, { isMarked = false, isGone = false } = {}): Promise<OwnersWork> {
+  async function of(
+    place: string,
+    saved: string,
+    { isMarked = false, isGone = false } = {},
+  ): Promise<OwnersWork> {
     // undefined also if the file's folder can no longer be read
     const there = isGone ? undefined : await lstat(place).catch(() => undefined);
     const found = there?.isFile() ? there : undefined;

@@ -7,9 +7,19 @@ import * as files from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import {
+  ACTIONS,
+  differences,
+  isFolder,
+  isSame,
+  makeFirst,
+  readTree,
+  type Entry,
+  type Tree,
+} from '../../../tests/support/folder-work.ts';
 import { failuresOf, type Pick } from '../../../tests/support/random-cases.ts';
 import { origin, talk } from '../../../tests/support/work-place.ts';
-import { isTextName, nameOf, onDisk } from '../foundation/exact-names.ts';
+import { isTextName } from '../foundation/exact-names.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
@@ -36,7 +46,11 @@ vi.mock('../foundation/programs-using-files.ts', async (original) => ({
   writtenSoFar: async () => new Map(),
 }));
 vi.mock('../foundation/open-elsewhere.ts', () => ({ openForWriting: async () => new Set() }));
-vi.mock('../foundation/other-accounts.ts', () => ({ writtenByOthers: async () => new Set() }));
+vi.mock('../foundation/other-accounts.ts', async (original) => ({
+  ...(await original<object>()),
+  openToOthers: async () => [],
+  writtenByOthers: async () => new Set(),
+}));
 vi.mock('../foundation/file-attributes.ts', async (original) => ({
   ...(await original<object>()),
   attributesOf: async () => new Map(),
@@ -57,15 +71,8 @@ interface Case {
   events: Event[];
 }
 
-/** What a path has: a file's text, a link's target or, for a folder, "/". */
-interface Entry {
-  text: string;
-  mode: number;
-  /** Empty for a folder, since each change in it changes its time, and for a link. */
-  time: number | '';
-}
-type Tree = Map<string, Entry>;
-
+/** How many rows of “Changes” are looked at, with those that show only after an undo. */
+const MOST_LOOKED_AT = 12;
 /** The names in the cases whose real names can't be told apart in a text, or aren't one. */
 const REAL_NAMES: Record<string, string> = { composed: '\u00e9', decomposed: 'e\u0301', bytes: '\udce9' };
 const PLACES = 'a b A docs docs/a docs/c docs/in docs/in/d old old/a old/in Docs plans latest'.split(' ');
@@ -78,108 +85,30 @@ const ACTS = {
 };
 const ENDS = ['restore', 'restore', 'undo'];
 
-const OLD = 1e9;
-
-/** The file functions of programs such as `mv`, `cp`, `tar` and editors, which would take too long to start. */
-const on = {
-  write: (path: string, text: string, flag = 'w') => files.writeFileSync(onDisk(path), text, { flag }),
-  mode: (path: string, mode: number) => files.chmodSync(onDisk(path), mode),
-  date: (path: string, time = OLD) => files.lutimesSync(onDisk(path), time, time),
-  move: (from: string, to: string) => files.renameSync(onDisk(from), onDisk(to)),
-  remove: (path: string) => files.rmSync(onDisk(path), { recursive: true }),
-  folder: (path: string) => files.mkdirSync(onDisk(path)),
-  link: (target: string, path: string) => files.symlinkSync(onDisk(target), onDisk(path)),
-  name: (file: string, path: string) => files.linkSync(onDisk(file), onDisk(path)),
-};
-
-/** Copies a file or folder over what is there, as `cp -r` does, or `cp -a` if `keepsTime` is set. */
-function copy(from: string, to: string, keepsTime = false) {
-  const [found, present] = [from, to].map((path) => files.lstatSync(onDisk(path), { throwIfNoEntry: false }));
-  if (found!.isDirectory()) {
-    if (!present) on.folder(to);
-    for (const name of namesIn(from)) copy(join(from, name), join(to, name), keepsTime);
-  } else if (found!.isSymbolicLink()) {
-    if (present) on.remove(to);
-    on.link(files.readlinkSync(onDisk(from)), to);
-  } else files.copyFileSync(onDisk(from), onDisk(to));
-  if (keepsTime && !found!.isSymbolicLink()) on.mode(to, found!.mode & 0o7777);
-  if (keepsTime) on.date(to, found!.mtimeMs / 1000);
-}
-
-const namesIn = (folder: string) => files.readdirSync(onDisk(folder), { encoding: 'buffer' }).map(nameOf);
-
-interface Doing {
-  file: string;
-  to: string;
-  text: string;
-  present: Entry | undefined;
-  /** The folder as it was at first, to be unpacked. */
-  first: Tree;
-  /** The name of the file within the folder. */
-  rel: string;
-}
-
-/** What owners and agents do. Throws where a program would fail. */
-const ACTIONS: Record<string, (what: Doing) => void> = {
-  write: ({ file, text }) => on.write(file, text),
-  edit: ({ file, text }) => on.write(file, text, 'a'),
-  // as editors do: through a new file and a rename
-  save({ file, text, present }) {
-    copy(file, `${file}.new`);
-    on.write(`${file}.new`, (present?.text ?? '') + text);
-    on.move(`${file}.new`, file);
-  },
-  copy: ({ file, to }) => copy(file, to),
-  move: ({ file, to }) => on.move(file, to),
-  merge({ file, to }) {
-    copy(file, to, true);
-    on.remove(file);
-  },
-  delete: ({ file }) => on.remove(file),
-  link: ({ file, to }) => on.link(file, to),
-  name: ({ file, to }) => on.name(file, to),
-  close: ({ file, present }) => on.mode(file, present!.mode & 0o7700),
-  share: ({ file, present }) => on.mode(file, present!.mode | (isFolder(present) ? 0o070 : 0o060)),
-  folder: ({ file }) => on.folder(file),
-  date: ({ file }) => on.date(file),
-  // as `tar` and `unzip` do: each file is removed and made anew with its old date
-  unpack({ file, first, rel }) {
-    for (const [path, { text, mode }] of first) {
-      if (path !== rel && !path.startsWith(`${rel}/`)) continue;
-      const place = file + path.slice(rel.length);
-      const present = files.lstatSync(onDisk(place), { throwIfNoEntry: false });
-      if (present && !present.isDirectory()) on.remove(place);
-      if (text === '/') {
-        if (!present?.isDirectory()) on.folder(place);
-      } else if (text.startsWith('->')) on.link(text.slice(3), place);
-      else on.write(place, text);
-      if (mode) on.mode(place, mode);
-      on.date(place);
-    }
-  },
-};
-
-/** The owner's folder at the beginning. */
-function makeFirst(folder: string, text: string) {
-  for (const rel of ['docs', 'docs/in', 'plans']) on.folder(join(folder, rel));
-  for (const [at, rel] of ['a', 'docs/a', 'docs/c', 'docs/in/d'].entries())
-    on.write(join(folder, rel), `${text}${rel}${'.'.repeat(at)}\n`);
-  on.link('docs/a', join(folder, 'latest'));
-  const modes = { plans: 0o700, 'docs/in': 0o2750, 'docs/c': 0o600, 'docs/a': 0o755 };
-  for (const [rel, mode] of Object.entries(modes)) on.mode(join(folder, rel), mode);
-  for (const rel of ['a', 'docs/a', 'docs/c', 'docs/in/d', 'docs/in', 'docs', 'plans', 'latest'])
-    on.date(join(folder, rel));
-}
-
 function makeCase(pick: Pick): Case {
   const places = pick([PLACES, PLACES, [...PLACES, ...ODD_PLACES]]);
-  const whos = pick([['owner', 'maya'], ['owner', 'owner', 'maya', 'maya', 'omar', 'clara']] as const);
+  const whos = pick([
+    ['owner', 'maya'],
+    ['owner', 'owner', 'maya', 'maya', 'omar', 'clara'],
+  ] as const);
   const event = (): Event => {
     const who = pick(whos);
     const acts = who === 'owner' ? ACTS.owner : ACTS.agent;
-    return { who, act: pick(acts.split(' ')), file: pick(places), to: pick(places), isNewRun: pick([true, false, false]) };
+    return {
+      who,
+      act: pick(acts.split(' ')),
+      file: pick(places),
+      to: pick(places),
+      isNewRun: pick([true, false, false]),
+    };
   };
-  const end = (): Event => ({ who: 'owner', act: pick(ENDS), file: pick(['0', '1', '2', '3']), to: '', isNewRun: false });
+  const end = (): Event => ({
+    who: 'owner',
+    act: pick(ENDS),
+    file: pick(['0', '1', '2', '3']),
+    to: '',
+    isNewRun: false,
+  });
   const inBetween = pick([false, true]);
   const any = (): Event => (inBetween && pick([1, 2, 3, 4]) === 1 ? end() : event());
   const events = Array.from({ length: pick([4, 6, 8, 10, 12, 14]) }, any);
@@ -194,7 +123,11 @@ const KNOWN = `
   omar delete docs/a, maya write_file docs/a, owner restore 1
   omar merge docs/a docs/c, owner restore 1, owner restore 0
   maya merge latest docs/in/d, owner undo 2, owner restore 0
-  maya move docs old, maya link docs docs, owner restore 0`;
+  maya move docs old, maya link docs docs, owner restore 0
+  omar delete docs, owner name a docs, owner restore 0
+  owner date docs/a, maya folder old, owner restore 0
+  maya write_file a, run maya folder b, owner undo 0, owner restore 0
+  maya move docs/a b, owner undo 0, maya merge latest docs, owner restore 0`;
 
 const lineOf = ({ events }: Case) =>
   events
@@ -224,32 +157,6 @@ const linesOf = (text: string) => text.split('\n').filter(Boolean);
 const contains = (text: string, part: string) => linesOf(part).every((line) => linesOf(text).includes(line));
 const shown = ({ text, mode, time }: Entry) =>
   `${linesOf(text).join('+').replace(/[-.]/g, '')} ${mode.toString(8)}${time && time < 1.1e12 ? ' old' : ''}`;
-const isSame = (a: Entry | undefined, b: Entry | undefined) =>
-  a?.text === b?.text && a?.mode === b?.mode && (a?.time ?? 0) === (b?.time ?? 0);
-const isFolder = (entry: Entry | undefined) => entry?.text === '/';
-
-function readTree(folder: string, rel = '', tree: Tree = new Map()): Tree {
-  for (const name of namesIn(join(folder, rel))) {
-    const path = join(rel, name);
-    const place = onDisk(join(folder, path));
-    const found = files.lstatSync(place);
-    const text = found.isDirectory()
-      ? '/'
-      : found.isFile()
-        ? files.readFileSync(place, 'utf8')
-        : `-> ${files.readlinkSync(place)}`;
-    const time = found.isFile() ? Math.round(found.mtimeMs) : '';
-    tree.set(path, { text, mode: found.isSymbolicLink() ? 0 : found.mode & 0o7777, time });
-    if (found.isDirectory()) readTree(folder, path, tree);
-  }
-  return tree;
-}
-
-function differences(before: Tree, after: Tree): string[] {
-  return [...new Set([...before.keys(), ...after.keys()])].filter(
-    (path) => !isSame(before.get(path), after.get(path)),
-  );
-}
 
 /** Something that happened in the folder. */
 interface Happened {
@@ -270,19 +177,15 @@ function touchedBy(happened: Happened[]): (path: string) => Set<Happened['who']>
     for (const path of joined) groups.set(path, joined);
   }
   return (path) =>
-    new Set(happened.flatMap(({ who, changed }) => (changed.some((each) => groupOf(path).has(each)) ? who : [])));
+    new Set(
+      happened.flatMap(({ who, changed }) => (changed.some((each) => groupOf(path).has(each)) ? who : [])),
+    );
 }
 
 let countTried = 0;
 
 /** Plays a case. Returns what happened, and the faults that were found. */
-async function tryOut(one: Case, home: string) {
-  const began = Date.now();
-  const result = await tryOut1(one, home);
-  if (process.env['TELL']) console.error(Date.now() - began, lineOf(one), result.faults, result.story.join('\n    '));
-  return result;
-}
-async function tryOut1({ events }: Case, home: string) {
+async function tryOut({ events }: Case, home: string) {
   const number = ++countTried;
   const story: string[] = [];
   const faults: string[] = [];
@@ -303,6 +206,8 @@ async function tryOut1({ events }: Case, home: string) {
   const happened: Happened[] = [];
   /** The texts that agents have left, by path. */
   const leftByAgents = new Set<string>();
+  /** The texts that the owner has written, copied or moved. */
+  const ownersTexts = new Set<string>();
   function begin(path: string, text: string) {
     const known = places.get(path);
     if (known) known.isReplaced = true;
@@ -327,7 +232,7 @@ async function tryOut1({ events }: Case, home: string) {
         if (!isFile(from, before) || after.get(path)?.text !== before.get(from)?.text) continue;
         const document = places.get(from);
         if (act === 'link') continue;
-        if (isOwner && (act === 'copy')) begin(path, after.get(path)!.text);
+        if (isOwner && act === 'copy') begin(path, after.get(path)!.text);
         if (!isMoved && act !== 'name') continue;
         places.delete(path);
         if (document) moved.set(path, document);
@@ -346,6 +251,7 @@ async function tryOut1({ events }: Case, home: string) {
         document?.texts.add(text);
       }
       if (!isOwner && isFile(path)) leftByAgents.add(path + text);
+      if (isOwner) ownersTexts.add(text);
     }
     happened.push({ who, before, changed, pairs: HAS_TWO.includes(act) && act !== 'link' ? pairs : [] });
     tell(`${who}: ${act} ${file}${HAS_TWO.includes(act) ? ` to ${to}` : ''}`, changed, after);
@@ -379,11 +285,17 @@ async function tryOut1({ events }: Case, home: string) {
   async function work(event: Event) {
     const { who, act, isNewRun } = event;
     const base = who === 'clara' ? 'docs/' : '';
-    const real = (path: string) => base + path.split('/').map((name) => REAL_NAMES[name] ?? name).join('/');
+    const real = (path: string) =>
+      base +
+      path
+        .split('/')
+        .map((name) => REAL_NAMES[name] ?? name)
+        .join('/');
     const [file, to] = [real(event.file), real(event.to)];
     const before = read();
     const isOwner = who === 'owner';
-    if (HAS_TWO.includes(act) && (file === to || `${to}/`.startsWith(`${file}/`) || !before.has(file))) return;
+    if (HAS_TWO.includes(act) && (file === to || `${to}/`.startsWith(`${file}/`) || !before.has(file)))
+      return;
     // a file manager asks before it replaces something
     const areFolders = isFolder(before.get(file)) && isFolder(before.get(to));
     if (isOwner && HAS_TWO.includes(act) && before.has(to) && !(act === 'merge' && areFolders)) return;
@@ -395,7 +307,7 @@ async function tryOut1({ events }: Case, home: string) {
       const parent = parentOf(HAS_TWO.includes(act) ? to : file);
       if (parent && !isFolder(before.get(parent))) return;
     }
-    function act1() {
+    function change() {
       const [place, target] = [join(folder, file), join(folder, to)];
       try {
         ACTIONS[act]!({ file: place, to: target, text, present: before.get(file), first, rel: file });
@@ -403,13 +315,14 @@ async function tryOut1({ events }: Case, home: string) {
         if (!/^E[A-Z]+$/.test((failure as NodeJS.ErrnoException).code ?? '')) throw failure;
       }
     }
-    if (isOwner) act1();
+    if (isOwner) change();
     else {
       const place = conversations[who];
       if (!files.lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) return;
       if (isNewRun) countRuns++;
       const isTool = act.endsWith('_file');
-      if (isTool && (!isTextName(file) || isFolder(before.get(file)) || (parentOf(file) && !isFolder(before.get(parentOf(file)))))) return;
+      const isWritable = isTextName(file) && !isFolder(before.get(file)) && before.get(file)?.mode !== 0;
+      if (isTool && !(isWritable && (!parentOf(file) || isFolder(before.get(parentOf(file)))))) return;
       const kind = isTool ? 'write_file' : 'run_command';
       const { conversation } = whoseIs(who);
       const ids = { ...origin, conversation_id: conversation, run_id: `${number} ${who} ${countRuns}` };
@@ -423,7 +336,7 @@ async function tryOut1({ events }: Case, home: string) {
           ...row,
           ...(await writeUndoably(join(folder, file), present + text, { overwrite: true })),
         });
-      } else act1();
+      } else change();
       await stop?.();
     }
     note({ ...event, file, to }, before);
@@ -455,7 +368,6 @@ async function tryOut1({ events }: Case, home: string) {
     if (result.failed.length) {
       faults.push('a file could not be restored');
       story.push(`failed: ${result.failed.join(', ')}`);
-      if (process.env['TELL']) console.error(story.join('\n'));
     }
     noteApps(before, after);
     return { before, after };
@@ -505,10 +417,14 @@ async function tryOut1({ events }: Case, home: string) {
       const wanted = touched.size && isInside ? tree.get(path) : before.get(path);
       const now = after.get(path);
       if (isSame(now, wanted)) continue;
-      const hasFiles = [...after.keys()].some((other) => other.startsWith(`${path}/`));
-      if (isFolder(now) && !wanted && hasFiles) continue;
+      const hasFiles = (there: Tree) => [...there.keys()].some((other) => other.startsWith(`${path}/`));
+      if (isFolder(now) && !wanted && hasFiles(after)) continue;
+      // a folder that had files comes back only with one of them
+      if (!now && isFolder(wanted) && hasFiles(tree)) continue;
       faults.push(touched.size ? "the agent's work stayed" : "the owner's file was changed");
-      story.push(`${path} is ${now ? shown(now) : 'nothing'} instead of ${wanted ? shown(wanted) : 'nothing'}`);
+      story.push(
+        `${path} is ${now ? shown(now) : 'nothing'} instead of ${wanted ? shown(wanted) : 'nothing'}`,
+      );
     }
   }
 
@@ -521,6 +437,22 @@ async function tryOut1({ events }: Case, home: string) {
         story.push(`${path} was deleted`);
       }
     }
+  }
+
+  /** "Changes" has to list each text that agents have written and that is there, maybe again after a restore. */
+  async function judgeChanges(after: Tree) {
+    const rows = await Promise.all((['maya', 'omar', 'clara'] as const).map((who) => changes(whoseIs(who))));
+    const listed = new Set(rows.flatMap(({ files: all }) => all.map(({ path }) => pathBelow(folder, path))));
+    for (const [path, { text }] of after)
+      if (
+        leftByAgents.has(path + text) &&
+        text.includes('A') &&
+        !ownersTexts.has(text) &&
+        !listed.has(path)
+      ) {
+        faults.push("“Changes” lacks an agent's change");
+        story.push(`${path} isn't listed: ${[...listed].join(', ')}`);
+      }
   }
 
   let lastPoint = '';
@@ -555,6 +487,7 @@ async function tryOut1({ events }: Case, home: string) {
         if (path !== row.name && !isAbove && !isBeside) faults.push('the undo changed another file');
       }
     } else await work(event);
+    if (ENDS.includes(event.act)) await judgeChanges(read());
     if (faults.length) return { story, faults };
   }
 
@@ -568,7 +501,6 @@ async function tryOut1({ events }: Case, home: string) {
     }
   return { story, faults };
 }
-const MOST_LOOKED_AT = 12;
 const parentOf = (path: string) => (dirname(path) === '.' ? '' : dirname(path));
 
 test('work with whole folders loses nothing of the owner’s', { timeout: 1e7 }, async () => {
@@ -578,8 +510,11 @@ test('work with whole folders loses nothing of the owner’s', { timeout: 1e7 },
       const last = rest.at(-1)!;
       const others = event.isNewRun ? [{ events: events.with(at, { ...event, isNewRun: false }) }] : [];
       if (!last || !ENDS.includes(last.act)) return others;
-      return [...['0', '1', '2', '3'].map((file) => ({ events: [...rest.slice(0, -1), { ...last, file }] })), ...others];
+      return [
+        ...['0', '1', '2', '3'].map((file) => ({ events: [...rest.slice(0, -1), { ...last, file }] })),
+        ...others,
+      ];
     });
-  const known = (process.env['CASE'] ?? KNOWN).trim().split('\n').filter(Boolean).map(caseOf);
+  const known = KNOWN.trim().split('\n').map(caseOf);
   expect(await failuresOf({ known, make: makeCase, tryOut, simpler, lineOf })).toBe('');
 });

@@ -116,7 +116,14 @@ export async function preview(id: string): Promise<RestorePreview | RestoreRefus
 
 async function planFor(target: Restorable): Promise<RestorePreview> {
   const { id, folder, at, manifest } = target.point;
-  const { files, databases: _, newer: __, ownModes: ___, ownDates: ____, ...plan } = await planRestore(target);
+  const {
+    files,
+    databases: _,
+    newer: __,
+    ownModes: ___,
+    ownDates: ____,
+    ...plan
+  } = await planRestore(target);
   const countOf = (act: PlannedFile['does']) => files.filter(({ does }) => does === act).length;
   const counts = { restore: countOf('replace'), bring_back: countOf('recreate'), remove: countOf('remove') };
   const agents = files.filter(({ yours }) => !yours);
