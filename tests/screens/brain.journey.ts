@@ -52,8 +52,16 @@ test('notebooks and folders are made, found, moved and restored, and the second 
 
   (await platform.area('brain')).setBin(false);
   await openScreen(app, 'brain');
-  await card(app, 'Recipes').locator('.brain-card-more').click();
-  await choose(app, 'Delete');
+  // the remembered library, which still has a recycle bin, may be shown for a moment
+  const deletes = page.getByRole('menuitem', { name: 'Delete' });
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Escape');
+      await card(app, 'Recipes').locator('.brain-card-more').click();
+      return deletes.count();
+    })
+    .toBe(1);
+  await deletes.click();
   await app.text(`${DIALOG} h2`).toBe('Delete “Recipes”?');
   await press(app, 'Cancel', DIALOG);
 
