@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { saveAs } from '../support/chooser.ts';
 import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { countScrolled, openScreen, openTab, press } from '../support/screens.ts';
+import { countScrolled, openScreen, openTab, press, returnToWindow } from '../support/screens.ts';
 
 const WORKS = { timeout: 30_000 };
 const rowOf = (app: Journey, text: string) =>
@@ -139,6 +139,22 @@ test('an opened campaign shows whom it reached, what they were sent and why othe
   const name = await event.innerText();
   await event.click();
   await expect.poll(() => heading.innerText()).toBe(name);
+});
+
+test('a list that was made longer stays so when the owner comes back to the window', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const box = await openAudience(app, '/audiences/scheduled');
+  const drafts = box.locator('summary', { hasText: 'Drafts' });
+  await drafts.getByText('50+').click();
+  await press(app, 'More drafts');
+  const count = () => expect.poll(() => drafts.innerText());
+  await count().toMatch(/60$/);
+  const reads = () => platform.requests('GET /api/audience/campaign-drafts').length;
+  const before = reads();
+  await returnToWindow(app);
+  await expect.poll(reads).toBe(before + 2);
+  await count().toMatch(/60$/);
 });
 
 test('a planned send reads as the clock of its zone; it is paused, resumed and canceled, and never leaves then', async () => {

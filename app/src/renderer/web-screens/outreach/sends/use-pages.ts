@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useAudienceRead } from '../audience.ts';
 
 interface Page<Row> {
@@ -6,37 +6,48 @@ interface Page<Row> {
   hasMore: boolean;
 }
 
-/**
- * A list with a "more" button. Reading the first page again drops the others. A row that comes twice is listed once.
- */
+/** A row that comes twice is listed once: new rows may have moved others to the next page. */
+const joined = <Row extends { id: string }>(shown: Page<Row>, next: Page<Row>): Page<Row> => ({
+  rows: [...new Map([...shown.rows, ...next.rows].map((row) => [row.id, row])).values()],
+  hasMore: next.hasMore && next.rows.length > 0,
+});
+
+/** A list with a "more" button. When it is read again, it stays as long as the owner has made it. */
 export function usePages<Row extends { id: string }>(
   key: string,
   load: (offset: number) => Promise<Page<Row>>,
 ) {
-  const read = useAudienceRead(key, () => load(0));
-  const first = read.data;
-  const [more, setMore] = useState<{ after?: Page<Row>; pages: Page<Row>[]; error?: unknown }>({ pages: [] });
+  const wanted = useRef({ key, rows: 0 });
+  const read = useAudienceRead(key, async () => {
+    if (wanted.current.key !== key) wanted.current = { key, rows: 0 };
+    let page = await load(0);
+    while (page.hasMore && page.rows.length < wanted.current.rows)
+      page = joined(page, await load(page.rows.length));
+    return page;
+  });
+  const shown = read.data;
+  const latest = useRef(shown);
+  useEffect(() => void (latest.current = shown));
   const [isLoadingMore, setLoadingMore] = useState(false);
-  const added = first && more.after === first ? more.pages : [];
-  const byId = new Map<string, Row>();
-  for (const page of [...(first ? [first] : []), ...added])
-    for (const row of page.rows) byId.set(row.id, row);
-  const rows = [...byId.values()];
+  const [failed, setFailed] = useState<{ after: Page<Row>; error: unknown }>();
 
   async function loadMore() {
-    if (!first || isLoadingMore) return;
+    if (!shown || isLoadingMore) return;
     setLoadingMore(true);
+    setFailed(undefined);
     try {
-      const page = await load(rows.length);
-      setMore({ after: first, pages: [...added, page] });
+      const longer = joined(shown, await load(shown.rows.length));
+      wanted.current = { key, rows: longer.rows.length };
+      if (latest.current === shown) read.put(longer);
+      else await read.reload({ quiet: true }); // the list was read again meanwhile
     } catch (error) {
-      setMore({ after: first, pages: added, error });
+      setFailed({ after: shown, error });
     }
     setLoadingMore(false);
   }
   return {
-    ...{ read, rows, loadMore, isLoadingMore },
-    hasMore: (added.at(-1) ?? first)?.hasMore ?? false,
-    error: read.error ?? (more.after === first ? more.error : undefined),
+    ...{ read, rows: shown?.rows ?? [], loadMore, isLoadingMore },
+    hasMore: shown?.hasMore ?? false,
+    error: read.error ?? (failed?.after === shown ? failed?.error : undefined),
   };
 }
