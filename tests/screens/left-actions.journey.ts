@@ -61,7 +61,8 @@ const actions: Record<string, Action> = {
     async prepare(app, n) {
       await openScreen(app, 'avatars');
       if (n === 1) await press(app, 'Settings: Sonia at the counter');
-      else await openTab(app, 'appearance'); // the avatar's settings are still open from the first run
+      // the avatar's settings are still open from the first run
+      else await app.page.getByRole('tab', { name: 'Appearance' }).click(SLOW);
       await app.page.locator('.avatars [name=name]').first().fill(`Sonia ${n}`);
       return () => app.page.locator('[data-act=publish]').click(SLOW);
     },
