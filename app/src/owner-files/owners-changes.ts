@@ -348,7 +348,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       if (was.state === null && now.state && left.state && isSameState(left.state, now.state)) continue;
       wasClosed = held?.wasClosed === true;
       let before =
-        (await find(was)) ??
+        (await (isBack ? versionAmong(known, was) : find(was))) ??
         (wasWritten && known.findLast(({ digest }) => digest)) ??
         (await deletionBefore(was));
       if (isBack) {
