@@ -579,6 +579,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   }
   if (begins) it.byOthers.clear();
   changes.push(...(await rewrittenAmong(found.files, it)));
+  changes.push(...(await replacedBelowPrograms(it, files, changes)));
   // with too many files only part of the folder was read, so a missing one may still exist
   for (const [rel, was] of found.complete ? it.files : [])
     if (!files.has(rel)) changes.push({ rel, was, now: null });
@@ -925,6 +926,23 @@ async function releaseHeld({ held, timesOfLinks }: Watched) {
   for (const path of held.values()) await letGo(path);
   held.clear();
   timesOfLinks.clear();
+}
+
+/** Open files that were replaced by copies of the same size and time: their programs still write into the old ones. */
+async function replacedBelowPrograms(
+  { folder, held }: Watched,
+  files: Watched['files'],
+  known: FileChange[],
+) {
+  const isKnown = new Set(known.map(({ rel }) => rel));
+  const replaced: FileChange[] = [];
+  for (const [rel, path] of held) {
+    const now = files.get(rel);
+    if (!now || isKnown.has(rel)) continue;
+    const [present, old] = [await lstat(join(folder, rel)).catch(() => undefined), await heldFacts(path)];
+    if (present && old && present.ino !== old.ino) replaced.push({ rel, was: now, now });
+  }
+  return replaced;
 }
 
 /** Open files that were deleted or replaced, with their second names. Programs still write to these files. */
