@@ -133,7 +133,10 @@ export async function changesSince(at: number, isWanted: (changes: Head) => bool
   return Promise.all(
     found.map(async (changes) =>
       changes.files.some(({ held }) => held)
-        ? { ...changes, files: await Promise.all(changes.files.map(withLaterWork)) }
+        ? {
+            ...changes,
+            files: await Promise.all(changes.files.map((file) => withLaterWork(file, changes.folder))),
+          }
         : changes,
     ),
   );
@@ -143,12 +146,20 @@ export async function changesSince(at: number, isWanted: (changes: Head) => bool
  * If a program has written to the file after an agent deleted it, `earlier` becomes the file itself, with all of that.
  * A file that still has another name was only moved: there an agent may have changed it, and nothing in it is lost.
  */
-async function withLaterWork(change: FileChange): Promise<FileChange> {
-  const { held } = change;
+async function withLaterWork(change: FileChange, folder: string): Promise<FileChange> {
+  const { rel, held } = change;
   const found = held && (await lstat(held.path).catch(() => undefined));
   if (!found || isSameState(await stateNow(held.path), held.state)) return change;
-  const isElsewhere = found.nlink > 1 && !(await isDatabase(held.path));
+  const isElsewhere = found.nlink > 1 && !(await isWithoutJournal(held.path, join(folder, rel)));
   return isElsewhere ? change : { ...change, earlier: held.path, wasOpen: true };
+}
+
+/** Whether a database was moved, but its journal, to which its program writes first, was deleted or left at `place`. */
+async function isWithoutJournal(path: string, place: string): Promise<boolean> {
+  const [held, left] = await Promise.all(
+    [path, place].map((each) => lstat(`${each}-wal`).catch(() => undefined)),
+  );
+  return Boolean(held?.size) && (held?.nlink === 1 || held?.ino === left?.ino);
 }
 
 /** Reads a record up to its list of files, which may be thousands of times as long. Undefined for a broken line. */
