@@ -40,6 +40,18 @@ def write(path, sql):
   finally:
     if path not in kept: base.close()
 
+class Table:
+  def __init__(self, path):
+    self.parts = [open(path + ending, 'r+') for ending in ('.dat', '.idx')]
+  def write(self, text):
+    for part in self.parts:
+      part.seek(0)
+      part.truncate()
+      part.write(text)
+      part.flush()
+  def close(self):
+    for part in self.parts: part.close()
+
 def die(path):
   base = kept[path]
   base.executescript('PRAGMA cache_size = 1; BEGIN; UPDATE shop SET line = 0; CREATE TABLE big (x)')
@@ -55,8 +67,11 @@ for request in link:
   answer = {}
   try:
     if act == 'look': answer['content'] = look(path)
-    if act == 'open': kept[path] = connect(path)
-    if act == 'open': content(kept[path])
+    if act == 'open':
+      kept[path] = connect(path)
+      content(kept[path])
+    if act == 'open table': kept[path] = Table(path)
+    if act == 'write table': kept[path].write(sql)
     if act == 'die': die(path)
     if act == 'write':
       try: answer['content'] = write(path, sql)
@@ -77,10 +92,12 @@ export interface DatabaseProgram {
   pid: string;
   /**
    * "look" reads a database's content without touching its files. "write" runs `sql` and returns the content that the
-   * program then sees. "die" ends the program in the middle of a change. "close" without a path closes all.
+   * program then sees. A table consists of two files, and is written as a whole. "die" ends the program in the middle of a change. "close" without a path closes all.
    */
-  ask(act: 'look' | 'open' | 'write' | 'die' | 'close', path?: string, sql?: string): Promise<Answer>;
+  ask(act: Act, path?: string, sql?: string): Promise<Answer>;
 }
+
+type Act = 'look' | 'open' | 'open table' | 'write' | 'write table' | 'die' | 'close';
 
 interface Answer {
   content?: string;

@@ -54,16 +54,15 @@ vi.mock('../foundation/file-attributes.ts', async (original) => ({
  * What the owner does. "open" keeps the database open in the owner's program. "kill" ends the program, and "die" ends it in
  * the middle of a change. "restore" and "undo" are followed by more work.
  */
-const OWNERS = 'add add add change open open close kill die copy move delete restore undo'.split(' ');
+const OWNERS = 'add add add change open open close kill die copy move delete revert restore undo'.split(' ');
 /**
- * What agents do. "rebuild" and "copy" put a new file in place of the old one, "overwrite" writes into the old one. "tidy"
- * deletes journals, and "rename" renames the folder "sub".
+ * What agents do. "rebuild" and "copy" put a new file in place of the old one, "overwrite" writes into the old one. "revert"
+ * brings back a copy from before all work, with its date. "tidy" deletes journals, and "rename" renames the folder "sub".
  */
-const AGENTS = 'add change empty migrate vacuum mode rebuild copy overwrite move delete tidy rename'.split(
-  ' ',
-);
+const AGENTS =
+  'add change empty migrate vacuum mode rebuild copy overwrite move delete revert tidy rename'.split(' ');
 /** What can be done with a table. */
-const WITH_TABLES = ['add', 'change', 'empty', 'copy', 'move', 'delete', 'rename', 'restore', 'undo'];
+const WITH_TABLES = 'add change empty open close kill copy move delete'.split(' ');
 const WITH_TWO = ['copy', 'move', 'overwrite'];
 const MODES = ['wal', 'delete', 'persist', 'truncate'];
 /** A name that ends with "t" is that of a table, which consists of two files with the same lines. */
@@ -89,7 +88,7 @@ interface Case {
 }
 
 function makeCase(pick: Pick): Case {
-  const events = Array.from({ length: pick([3, 4, 5, 6, 7, 8]) }, (): Event => {
+  const events = Array.from({ length: pick([3, 4, 5, 6, 7, 8, 9, 10]) }, (): Event => {
     const who = pick(['owner', 'agent'] as const);
     const file = pick(['a', 'a', 'a', 'b', 'sub/c', 'sub/c', 'sub/t', 'sub/t']);
     const to = pick(NAMES.filter((name) => name !== file && isTable(name) === isTable(file)));
@@ -112,7 +111,10 @@ const KNOWN = `
   owner open a, agent rebuild a, also owner add a: restore 0
   run agent delete a, run owner undo sub/t, owner delete a: restore 0
   agent move b a, owner open a, run agent vacuum a, agent change a, agent delete sub/c: undo 0
-  owner open a, agent move a sub/c: undo 1`;
+  owner open a, agent move a sub/c: undo 1
+  run owner open a, agent delete a, also owner add a, owner undo a: restore 0
+  run owner open a, agent revert a, run agent change a, run owner add a: undo 2
+  owner open a, agent move a sub/c, run agent change sub/c: undo 0`;
 
 /** A case as a line of `KNOWN`. */
 function lineOf({ events, end, which }: Case): string {
@@ -167,6 +169,8 @@ interface Document {
   newest: string;
   contents: Set<string>;
   isDeleted?: true;
+  /** The owner has brought back its present content, and has written nothing since. */
+  isRestored?: true;
 }
 
 let countTried = 0;
@@ -203,6 +207,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
       ({ stderr }) => `failed: ${stderr.trim()}`,
     );
 
+  const backupOf = (name: string) => `${folder} ${name.replace('/', ' ')}`;
   const documents: Document[] = [];
   const places = new Map<string, Document>();
   /** What the owner's program keeps open, by name. */
@@ -230,6 +235,8 @@ async function tryOut({ events, end, which }: Case, home: string) {
   for (const [index, name] of ['a', 'sub/c'].entries()) {
     utimesSync(at(name), 1e9, 1e9 + index);
     chmodSync(at(name), 0o640);
+    copyFileSync(at(name), backupOf(name));
+    utimesSync(backupOf(name), 1e9, 1e9 + index);
   }
   const row = newLine('O');
   for (const part of OF_TABLE) writeFileSync(at(`sub/t${part}`), `${row}\n`);
@@ -247,6 +254,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
     document.newest = content;
     document.contents.add(content);
     delete document.isDeleted;
+    delete document.isRestored;
   }
 
   /** Writes into a database with the owner's program. */
@@ -305,11 +313,25 @@ async function tryOut({ events, end, which }: Case, home: string) {
     if (WITH_TWO.includes(act) && (!isThere || (isOwner && to in before))) return '';
     for (const name of [file, to]) mkdirSync(dirname(at(name)), { recursive: true });
     const line = newLine(isOwner ? 'O' : 'A');
-    if (isTable(file) && ['add', 'change', 'empty'].includes(act)) {
-      const lines = linesOf(before[file] ?? '').slice(act === 'add' ? 0 : act === 'change' ? 1 : Infinity);
-      const content = [...lines, line, ''].join('\n');
-      for (const part of OF_TABLE) writeFileSync(at(file + part), content);
+    if (act === 'revert') {
+      if (!existsSync(backupOf(file))) return '';
+      if (isOwner && open.delete(file)) await program.ask('close', at(file));
+      for (const part of PARTS) rmSync(at(file + part), { force: true });
+      copyFileSync(backupOf(file), at(file));
+      const { mtime } = statSync(backupOf(file));
+      utimesSync(at(file), mtime, mtime);
+      const content = await contentOf(file);
       if (isOwner) wrote(places.get(file) ?? begin(file, content), content);
+      return '';
+    }
+    if (isTable(file) && ['add', 'change', 'empty'].includes(act)) {
+      // the owner's program has the lines in its memory
+      const inMemory = isOwner ? open.get(file) : undefined;
+      const lines = linesOf(inMemory?.newest ?? before[file] ?? '');
+      const content = [...lines.slice({ add: 0, change: 1 }[act] ?? Infinity), line, ''].join('\n');
+      if (inMemory) await program.ask('write table', at(file), content);
+      else for (const part of OF_TABLE) writeFileSync(at(file + part), content);
+      if (isOwner) wrote(inMemory ?? places.get(file) ?? begin(file, content), content);
       return '';
     }
     const insert = `INSERT INTO shop (line) VALUES ('${line}')`;
@@ -317,9 +339,10 @@ async function tryOut({ events, end, which }: Case, home: string) {
     if (isOwner) {
       if (act === 'add' || act === 'change') return writeAsOwner(file, act === 'add' ? insert : update);
       if (act === 'open') {
-        if (isOpen(file) || (await program.ask('open', at(file))).failed) return '';
-        open.set(file, places.get(file));
-        opened.set(file, statSync(at(file)).ino);
+        const how = isTable(file) ? 'open table' : 'open';
+        if (isOpen(file) || !isThere || (await program.ask(how, at(file))).failed) return '';
+        open.set(file, places.get(file) ?? begin(file, before[file]!));
+        if (!isTable(file)) opened.set(file, statSync(at(file)).ino);
       } else if (act === 'kill' || act === 'die') {
         if (!isOpen(file)) return '';
         if (act === 'kill') process.kill(Number(program.pid), 'SIGKILL');
@@ -399,7 +422,8 @@ async function tryOut({ events, end, which }: Case, home: string) {
       await closeAll();
       return restoreTo(id, ticked);
     }
-    story.push(`restored: ${summary(await read())}`);
+    const failed = 'failed' in result ? result.failed : [];
+    story.push(`restored: ${summary(await read())} ${failed.join()}`.trim());
     return 'undo_point' in result && result.ok ? result.undo_point : undefined;
   }
   async function undoChange(id: string, force = false) {
@@ -429,22 +453,32 @@ async function tryOut({ events, end, which }: Case, home: string) {
       const known = documents.find(({ contents }) => content !== undefined && contents.has(content));
       places.delete(name);
       if (known) places.set(name, known);
-      else if (content?.includes('O')) begin(name, content);
+      else if (content !== undefined && !leftByAgents.has(name + content)) begin(name, content);
     }
+    for (const [name, document] of places) if (after[name] !== before[name]) document.isRestored = true;
     // what isn't there now was the owner's decision
     const isPresent = ({ newest }: Document) => Object.values(after).some((text) => contains(text, newest));
     documents.splice(0, documents.length, ...documents.filter(isPresent));
   }
 
   let countRuns = 0;
+  /** What the owner's program has changed during the present command. */
+  const written = new Set<string>();
   let stop: (() => Promise<unknown>) | undefined;
   for (const event of events) {
     const { who, act, file, how } = event;
     const isDuring = stop !== undefined && how === 'also';
     // the README says what may be lost of the owner's work during a command
     if (isDuring && who === 'owner' && !(isOpen(file) && ['add', 'change'].includes(act))) continue;
-    if (!isDuring) await stop?.();
-    if (!isDuring) stop = undefined;
+    // nothing can take apart what both write into a database at the same time
+    if (isDuring && who === 'agent' && written.has(file) && !['move', 'delete', 'rebuild'].includes(act))
+      continue;
+    if (isDuring && who === 'owner') written.add(file);
+    if (!isDuring) {
+      await stop?.();
+      stop = undefined;
+      written.clear();
+    }
     if (who === 'agent' && !isDuring) {
       if (how === 'run') countRuns++;
       const ids = { conversation_id: whose.conversation, run_id: `${countTried} ${countRuns}` };
@@ -524,9 +558,12 @@ async function tryOut({ events, end, which }: Case, home: string) {
     if (after[name] === content && was !== content && by === 'agent' && !asked.has(name))
       faults.push("the agent's work stayed");
   }
-  const newest = documents.filter(({ isDeleted }) => !isDeleted).map((document) => document.newest);
+  const inPoints = [...saved.values()].flatMap((files) => Object.values(files));
+  const isNeeded = ({ newest, isDeleted, isRestored }: Document) =>
+    !isDeleted && !(isRestored && inPoints.some((content) => contains(content, newest)));
+  const newest = documents.filter(isNeeded).map((document) => document.newest);
   for (const name of open.keys()) {
-    if (!existsSync(at(name)) || opened.get(name) !== statSync(at(name)).ino) continue;
+    if (isTable(name) || !existsSync(at(name)) || opened.get(name) !== statSync(at(name)).ino) continue;
     const said = await writeAsOwner(name, `INSERT INTO shop (line) VALUES ('${newLine('O')}')`);
     if (said || (await contentOf(name)) !== open.get(name)?.newest) faults.push("the program can't go on");
   }
@@ -545,6 +582,6 @@ test('a restore or an undo after random work with databases loses nothing', { ti
       return [0, 1, 2, 3].map((which) => ({ ...failing, events, which }));
     });
   expect(
-    await failuresOf({ known: knownCases(), make: makeCase, tryOut, simpler, lineOf, atOnce: 13, few: 6 }),
+    await failuresOf({ known: knownCases(), make: makeCase, tryOut, simpler, lineOf, atOnce: 13, few: 3 }),
   ).toBe('');
 });
