@@ -52,6 +52,9 @@ export function diskAt(real: string): string {
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
 }
 
+/** The folder at which the disk of a real path is mounted; empty for the root, and on other systems than Linux. */
+export const mountedAt = (real: string) => mountAbove(real, readMounts(mountTable('self')));
+
 /** The folders in which a disk with this device number is mounted. */
 export const placesOfDisk = (disk: string) => mountsOf(disk, presentMounts()).map(({ place }) => place);
 

@@ -24,7 +24,7 @@ import {
   listWith,
 } from '../foundation/file-attributes.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
-import { disksBelow, sharesBlocks } from '../foundation/mounts.ts';
+import { disksBelow, mountedAt, sharesBlocks } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
 import type { CheckpointSummary } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
@@ -618,6 +618,33 @@ test('files that come and go with a disk are nobody’s change', async () => {
     vi.mocked(disksBelow).mockReturnValue(new Map());
   });
   expect(await listed()).toEqual(['added made']);
+});
+
+test('what an agent deleted in an encrypted folder comes back only while that is open', async () => {
+  const { folder, at } = await makePlace({ notes: 'old', 'safe/taxes': 'mine' });
+  const isOpen = (open: boolean) => {
+    vi.mocked(disksBelow).mockReturnValue(new Map(open ? [[at('safe'), '0:50 ']] : []));
+    vi.mocked(mountedAt).mockImplementation((path) =>
+      open && path.startsWith(at('safe')) ? at('safe') : '',
+    );
+  };
+  onTestFinished(() => [disksBelow, mountedAt].forEach((mocked) => vi.mocked(mocked).mockReset()));
+  isOpen(true);
+  await agentRuns(folder, () => {
+    rmSync(at('safe/taxes'));
+    fillFolder(folder, { notes: 'new' });
+  });
+  isOpen(false);
+  const [{ id }] = (await list()) as [CheckpointSummary];
+  expect(await preview(id)).toMatchObject({ files: [{ rel: 'notes' }] });
+  await expect(undo(talk, at('safe/taxes'))).rejects.toThrow('closed');
+  expect(await restore(id)).toMatchObject({ ok: true, came_back: 1 });
+  expect(readFolder(folder)).toEqual({ notes: 'old' });
+
+  isOpen(true);
+  expect(await undo(talk, at('safe/taxes'))).toMatchObject({ ok: true });
+  vi.mocked(mountedAt).mockReturnValue(folder); // another disk is mounted over the folder itself
+  expect(await preview(id)).toEqual({ ok: false, reason: 'disk_away' });
 });
 
 test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(

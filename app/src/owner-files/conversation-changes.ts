@@ -37,7 +37,7 @@ import { haveMovedLines } from './moved-lines.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
-import { compareBytes, isSameDatabase, restorable } from './restore-plan.ts';
+import { compareBytes, isAwayFrom, isSameDatabase, restorable } from './restore-plan.ts';
 import * as points from './restore-points.ts';
 import {
   changesSince,
@@ -151,6 +151,9 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
     if (lost) return undoLost(id, lost);
     const file = await changedFile(whose, id);
     if (!file) return refusal('not_found');
+    const point = await pointHolding(file.before);
+    if (point && isAwayFrom(point, file.place))
+      throw new Error(`The disk of ${file.place} isn't connected, or the encrypted folder is closed.`);
     const isTaken = await isNameTaken(file);
     if (isTaken && !force) return refusal('changed_since');
     if (file.isBeneath || isTaken) return undoBeside(file, whose);

@@ -2,6 +2,7 @@
 import { dirname, join } from 'node:path';
 import { access, constants, entriesOf, lstat, stat } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
+import { mountedAt } from '../foundation/mounts.ts';
 import { realPath } from '../foundation/real-path.ts';
 
 /** By what a folder is recognised after it was renamed. */
@@ -12,12 +13,21 @@ export interface FolderIdentity {
   folder_born: number;
   /** The folder's number on its disk. */
   folder_inode?: number;
+  /** Where the folder's disk was mounted. Missing in older records. */
+  folder_disk?: string;
 }
 
 export async function identityOf(folder: string): Promise<FolderIdentity> {
   const { birthtimeMs, ino } = await stat(folder);
-  return { folder, folder_born: birthtimeMs, folder_inode: ino };
+  return { folder, folder_born: birthtimeMs, folder_inode: ino, folder_disk: mountedAt(folder) };
 }
+
+/**
+ * Whether the folder's disk is away, or the encrypted folder closed. An empty folder may be at the same path then: what is
+ * written there would be readable for everybody, and often the disk can't be mounted over it any more.
+ */
+export const isDiskAway = ({ folder, folder_disk }: Pick<FolderIdentity, 'folder' | 'folder_disk'>) =>
+  folder_disk !== undefined && mountedAt(folder) !== folder_disk;
 
 /** Whether a folder was deleted, rather than renamed or removed with its disk. */
 export async function isDeleted({ folder, folder_born, folder_inode }: FolderIdentity): Promise<boolean> {

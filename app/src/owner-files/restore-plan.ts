@@ -11,7 +11,7 @@ import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../sh
 import { otherDifferences, wasThere } from './links-and-folders.ts';
 import { uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
-import { isDeleted, realFolder } from './deleted-folder.ts';
+import { isDeleted, isDiskAway, realFolder } from './deleted-folder.ts';
 import {
   foldersAbove,
   isAfter,
@@ -49,6 +49,8 @@ const MOST_AT_ONCE = 3;
 export interface Restorable {
   point: Checkpoint & { manifest: string[] };
   folder: string;
+  /** Whether a path lies on a disk inside the folder that isn't mounted now. The `point` lists nothing there. */
+  isAway(rel: string): boolean;
 }
 
 export interface RemovalPlan {
@@ -65,10 +67,38 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
   const point = await readPoint(id);
   if (!point) return { ok: false, reason: 'no_such_point' };
   if (!point.covered || !point.manifest) return { ok: false, reason: 'not_covered', skipped: point.skipped };
+  if (isDiskAway(point)) return { ok: false, reason: 'disk_away' };
   const folder = (await realFolder(point.folder)) || ((await isDeleted(point)) && point.folder);
   if (!folder) return { ok: false, reason: 'folder_gone' };
-  return { point: { ...point, manifest: point.manifest }, folder };
+  const away = disksAway(point);
+  const isAway = repositoryAmong(away);
+  const there = <Item extends string | { rel: string }>(items: Item[] = []) =>
+    away.length ? items.filter((item) => !isAway(typeof item === 'string' ? item : item.rel)) : items;
+  const present = {
+    ...point,
+    manifest: there(point.manifest),
+    excluded: [...there(point.excluded), ...away],
+    repositories: there(point.repositories),
+    history: there(point.history),
+    links: there(point.links),
+    empty_folders: there(point.empty_folders),
+    folders: there(point.folders),
+    remade: there(point.remade),
+  };
+  return {
+    point: away.length ? present : { ...point, manifest: point.manifest },
+    folder,
+    isAway: (rel) => Boolean(isAway(rel)),
+  };
 }
+
+/** The paths of disks that were mounted inside the folder and are away now. */
+const disksAway = ({ folder, disks = [] }: Checkpoint) =>
+  disks.filter((rel) => isDiskAway({ folder: join(folder, rel), folder_disk: join(folder, rel) }));
+
+/** Whether the disk of a file in the restore point's folder is away: what is written there now isn't on that disk. */
+export const isAwayFrom = (point: Checkpoint, place: string) =>
+  isDiskAway(point) || disksAway(point).some((rel) => pathBelow(join(point.folder, rel), place));
 
 /**
  * Whether the folder is still the one that was saved. A folder that was made again counts if it holds a saved file, or
@@ -133,7 +163,7 @@ export async function planRestore(
   const newlyGone = new Set<string>();
   for (const place of point.only ? [] : owners.gone) {
     const rel = pathBelow(folder, place);
-    if (isSaved.has(rel) || isInUnsavedSet(rel) || (await isThere(place))) continue;
+    if (isSaved.has(rel) || target.isAway(rel) || isInUnsavedSet(rel) || (await isThere(place))) continue;
     const { deleted } = await owners.of(place, '');
     if (deleted && (await isThere(deleted))) newlyGone.add(rel);
   }
@@ -587,7 +617,7 @@ export async function stateOf({ point, folder }: Restorable, rel: string): Promi
 const savedInodes = new WeakMap<Checkpoint, Map<string, number | undefined>>();
 
 /** Whether another folder was moved to where a file's folder was. The files in a moved folder keep all their times. */
-function isInOtherFolder({ point, folder }: Restorable, rel: string): boolean {
+function isInOtherFolder({ point, folder }: Omit<Restorable, 'isAway'>, rel: string): boolean {
   const inodes = savedInodes.get(point) ?? new Map(point.folders?.map((each) => [each.rel, each.inode]));
   savedInodes.set(point, inodes);
   for (let parent = dirname(rel); parent !== '.'; parent = dirname(parent)) {

@@ -22,7 +22,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import { countWritten, type Written } from '../foundation/written-by-ended.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { besideJournal, hasWholePages, isDatabase, JOURNALS } from './databases.ts';
-import { identityOf, isDeleted, type FolderIdentity } from './deleted-folder.ts';
+import { identityOf, isDeleted, isDiskAway, type FolderIdentity } from './deleted-folder.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
 import {
@@ -505,8 +505,10 @@ async function end(folder: string, step: Step) {
 }
 
 /** Whether the folder may come back to its place: it was renamed, or its disk was removed. */
-const isAway = async ({ folder, itself }: Pick<Watched, 'folder' | 'itself'>) =>
-  !isFolder(folder) && !(itself && (await isDeleted(itself)));
+async function isAway({ folder, itself }: Pick<Watched, 'folder' | 'itself'>): Promise<boolean> {
+  if (itself && isDiskAway(itself)) return true;
+  return !isFolder(folder) && !(itself && (await isDeleted(itself)));
+}
 
 async function listFolder(folder: string): Promise<Watched> {
   const seenAt = Date.now();

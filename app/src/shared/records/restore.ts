@@ -22,6 +22,8 @@ export interface CheckpointSummary extends ActionOrigin {
   folder_born: number;
   /** The folder's number on its disk, which tells folders apart that were created at the same moment. */
   folder_inode?: number;
+  /** Where the folder's disk was mounted. Missing in older points. */
+  folder_disk?: string;
   owner_id: string;
   /** Why the point was made: the first action's kind, "undo restore of " and an id, or "bring back a copy". */
   reason: string;
@@ -133,7 +135,7 @@ export interface RestoreResult {
 export type RestoreCounts = Pick<RestoreResult, 'came_back' | 'removed' | 'failed_count'>;
 
 export type RestoreRefusal =
-  | { ok: false; reason: 'no_such_point' | 'folder_gone' }
+  | { ok: false; reason: 'no_such_point' | 'folder_gone' | 'disk_away' }
   | { ok: false; reason: 'not_covered'; skipped: CheckpointSummary['skipped'] }
   | { ok: false; reason: 'different_folder'; folder: string }
   | { ok: false; reason: 'in_use'; in_use: InUse };

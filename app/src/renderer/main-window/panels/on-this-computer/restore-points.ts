@@ -35,6 +35,7 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
 
   function refuse(refusal: RestoreRefusal) {
     if (refusal.reason === 'in_use') return say(() => inUseText(refusal.in_use), 'warn');
+    if (refusal.reason === 'disk_away') return say(() => t('restore_refused_disk_away'), 'warn');
     const { reason } = refusal;
     say(() => t(`restore_refused_${reason}`), 'bad');
     retire(control);
