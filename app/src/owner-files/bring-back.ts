@@ -20,7 +20,7 @@ import {
   type Whose,
   type WorkCopy,
 } from './place-record.ts';
-import { realFolder } from './deleted-folder.ts';
+import { isDiskAway, realFolder } from './deleted-folder.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
@@ -41,6 +41,7 @@ export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {})
     const place = placeOf(whose);
     if (!place?.copy) refuse('no_copy');
     const folder = (await realFolder(place.folder)) || refuse('missing');
+    if (isDiskAway({ ...place.copy, folder })) refuse('missing');
     const bringing = { whose, copy: place.copy, folder };
     return folderTurns.take([folder], () => bringAll(bringing, take));
   });

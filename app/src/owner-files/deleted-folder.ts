@@ -26,7 +26,7 @@ export async function identityOf(folder: string): Promise<FolderIdentity> {
  * Whether the folder's disk is away, or the encrypted folder closed. An empty folder may be at the same path then: what is
  * written there would be readable for everybody, and often the disk can't be mounted over it any more.
  */
-export const isDiskAway = ({ folder, folder_disk }: Pick<FolderIdentity, 'folder' | 'folder_disk'>) =>
+export const isDiskAway = ({ folder, folder_disk }: { folder: string; folder_disk?: string | undefined }) =>
   folder_disk !== undefined && mountedAt(folder) !== folder_disk;
 
 /** Whether a folder was deleted, rather than renamed or removed with its disk. */

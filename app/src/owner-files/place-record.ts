@@ -35,6 +35,8 @@ export interface WorkCopy {
   /** Files that weren't copied: too large, or not readable. */
   left_out?: Uncovered;
   at: number;
+  /** Where the disk of the owner's folder was mounted. Missing in older records. */
+  folder_disk?: string;
 }
 
 export interface PlaceRecord {

@@ -9,6 +9,7 @@ import { copyWithTime } from '../foundation/atomic-write.ts';
 import { chmod, existsSync, isTextName, lstat, mkdir, rm, symlink } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { mountedAt } from '../foundation/mounts.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
@@ -55,7 +56,8 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
       await closeFoldersAsBefore(found, path);
       const start = (await fingerprint(path)).versions;
       const left_out = await leftOut([...closed, ...uncovered.map(({ rel }) => rel)], path);
-      const copy = { path, branch, start, ...(left_out && { left_out }), at: Date.now() };
+      const folder_disk = mountedAt(folder);
+      const copy = { path, branch, start, ...(left_out && { left_out }), at: Date.now(), folder_disk };
       changePlaces(({ places, unfinished }) => {
         places[placeKey(whose)] = { ...place, copy };
         delete unfinished?.[path];

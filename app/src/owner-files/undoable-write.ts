@@ -6,16 +6,20 @@ import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { refuseIfOpen } from '../foundation/programs-using-files.ts';
+import { mountedAt } from '../foundation/mounts.ts';
 import { exactPlace, realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
 import type { UndoAnswer, UndoRefusal } from '../shared/records/activity.ts';
 import { backupBeforeOverwrite } from './backups.ts';
+import { isDiskAway } from './deleted-folder.ts';
 import { recycle } from './discard.ts';
 import { shareAsBefore } from './other-owners.ts';
 import { sawWrite } from './step-watch.ts';
 
-export type WrittenFile = KeptVersion & Required<Omit<LocalFacts, keyof KeptVersion>>;
+export type WrittenFile = KeptVersion &
+  Pick<LocalFacts, 'disk'> &
+  Required<Omit<LocalFacts, keyof KeptVersion | 'disk'>>;
 
 /** One write or undo of a file at a time, so that no write comes between an undo's check and its replacing the file. */
 const fileTurns = makeTurns();
@@ -52,7 +56,14 @@ export async function writeUndoably(
       if (madeFrom && kept.sha256_before !== madeFrom) throw new ChangedSince(target);
       if (realPath(place) !== place)
         throw new Error(`${target} leads somewhere else now; nothing was written`);
-      const facts = { saved_path: target, resolved_path: place, created_new: !replaces, ...kept };
+      const disk = mountedAt(place);
+      const facts = {
+        saved_path: target,
+        resolved_path: place,
+        ...(disk && { disk }),
+        created_new: !replaces,
+        ...kept,
+      };
       // the digest of the new text, since the file may already contain a later save by somebody else
       const written = { ...facts, sha256_after: sha256(data) };
       beforeWrite?.(written);
@@ -77,6 +88,8 @@ export function takeBack(written: LocalFacts & { saved_path: string }, force: bo
   return fileTurns
     .take([writtenForm(place)], async () => {
       if (resolved_path && exactPlace(saved_path) !== resolved_path) return refusal('changed_since');
+      if (isDiskAway({ folder: place, folder_disk: written.disk }))
+        return refusal('io_error', "the disk isn't connected, or the encrypted folder is closed");
       const seen = await digestNow(place);
       const answer = objection(seen, written, force) ?? (await putBack(place, written, seen));
       await sawWrite(place);

@@ -91,6 +91,8 @@ export interface LocalFacts extends KeptVersion {
   saved_path?: string;
   /** `saved_path` with all links followed, at the time of writing. Undo refuses if the path leads elsewhere by now. */
   resolved_path?: string;
+  /** Where the file's disk was mounted, if not at the root. Undo refuses if the disk is away. */
+  disk?: string;
   created_new?: boolean;
   /** The digest of the written file. Empty if the file couldn't be read again. */
   sha256_after?: string;
