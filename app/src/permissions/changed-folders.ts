@@ -21,7 +21,11 @@ const CHANGE_ALL = names(`rm rmdir unlink shred mv rename truncate tee touch chm
   gzip gunzip bzip bunzip xz unxz zip ex ed vi vim patch mogrify exiftool jpegoptim optipng dos2unix unix2dos
   del erase rd move ren remove-item move-item rename-item set-content clear-content`);
 /** Programs that write only to the last path that they are given. */
-const CHANGE_LAST = names('cp install ln rsync scp copy xcopy copy-item convert magick ffmpeg pdfunite qpdf');
+const CHANGE_LAST = names('cp install ln scp copy xcopy copy-item convert magick ffmpeg pdfunite qpdf');
+/** Programs that make one folder like another. Options with values may follow: "rsync -a . ../Backup --exclude tmp". */
+const SYNCHRONISE = names('rsync rclone unison');
+/** Their words by which they also change the folder that they are given first. */
+const CHANGES_BOTH = /^(--remove-s.*|bisync|move(to)?|delete(file)?|purge|dedupe|rmdirs?)$/;
 /** Programs that change the files that they are given only if they also get this option: "sed -i". */
 const CHANGE_WITH = { programs: names('sed perl ruby'), option: /^(-\w*i|--in-place)/ };
 /** Commands that usually change nothing. */
@@ -131,13 +135,20 @@ function placesGiven(words: Word[], fed: string[]): string[] {
     return text.includes('=') ? [text.slice(text.indexOf('=') + 1)] : texts.slice(index + 1, index + 2);
   });
   const at = texts.findIndex((text) =>
-    [CHANGE_ALL, CHANGE_LAST, CHANGE_WITH.programs].some((known) => known.has(programName(text))),
+    [SYNCHRONISE, CHANGE_ALL, CHANGE_LAST, CHANGE_WITH.programs].some((known) =>
+      known.has(programName(text)),
+    ),
   );
   const program = programName(texts[at] ?? '');
   const isOperand = (text: string) => text !== '' && !text.startsWith('-');
   const operands = at < 0 ? [] : texts.slice(at + 1).filter(isOperand);
-  const changesAll = CHANGE_ALL.has(program) || words.some(isInPlace);
-  const changed = changesAll ? operands : CHANGE_LAST.has(program) ? operands.slice(-1) : [];
+  const synchronises = SYNCHRONISE.has(program);
+  const changesAll = synchronises
+    ? program === 'unison' || texts.slice(at).some((text) => CHANGES_BOTH.test(text))
+    : CHANGE_ALL.has(program) || words.some(isInPlace);
+  // the folder that is only read comes first, in "rclone sync" after the name of what is done
+  const others = synchronises ? operands.slice(program === 'rclone' ? 2 : 1) : operands.slice(-1);
+  const changed = changesAll ? operands : synchronises || CHANGE_LAST.has(program) ? others : [];
   const places = [...given, ...changed];
   const named = fed.length ? places.filter((text) => !VARIABLE.test(text)) : places;
   return changesAll || named.length < places.length ? [...named, ...fed] : places;
