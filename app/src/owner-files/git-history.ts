@@ -24,7 +24,7 @@ const STASH = 'refs/stash';
 interface StepsBack {
   /** Commands that bring back missing branches, tags, notes and stashes. They only add, so nothing is lost. */
   steps: Step[];
-  /** Commands that bring back those that the owner has deleted. */
+  /** Commands that bring back those that the owner has deleted or moved back. */
   deleted: Step[];
   /** Commands that check out what was checked out when the repository was saved: a branch or a single commit. */
   checkout: Step[];
@@ -34,7 +34,7 @@ interface StepsBack {
   isBranchDeleted: boolean;
 }
 
-/** Whether the owner has deleted the branch, tag or stash that `namedCommits` calls so. */
+/** Whether the owner has deleted or moved back the branch, tag or stash that `namedCommits` calls so. */
 export type IsDeleted = (name: string) => boolean;
 
 /** The commands that restore a repository; none if `present` has all that `saved` had. Both are `.git` folders. */
@@ -56,10 +56,10 @@ export async function stepsBack(
     if (head.branch === name) head.branch = ref;
     const now = has.commits.get(ref);
     if (now === commit || ref === STASH) continue;
-    const isOwners = !now && isDeleted(nameIn(`${name} ${commit}`));
-    isBranchDeleted ||= isOwners && ref === head.branch;
-    if (!now)
-      (!isOwners ? steps : ref === head.branch ? checkout : deleted).push(['update-ref', ref, commit]);
+    const isOwners = isDeleted(nameIn(`${name} ${commit}`));
+    isBranchDeleted ||= !now && isOwners && ref === head.branch;
+    const others = isOwners ? deleted : steps;
+    if (!now) (isOwners && ref === head.branch ? checkout : others).push(['update-ref', ref, commit]);
     // an agent may have moved the branch back and then deleted the later commits
     else if (ref === checkedOut.branch && !(await isReadable(present, commit)))
       checkout.push(['update-ref', ref, commit]);
@@ -67,14 +67,14 @@ export async function stepsBack(
     else if (ref.startsWith('refs/remotes/')) continue;
     else if (ref.startsWith('refs/tags/'))
       // a tag never moves by itself, so the saved one comes back and the new one gets another name
-      steps.push(['update-ref', spareName(ref, now), now], ['update-ref', ref, commit, now]);
+      others.push(['update-ref', spareName(ref, now), now], ['update-ref', ref, commit, now]);
     else if (ref.startsWith('refs/notes/')) steps.push(...(await notesBack(present, ref, commit)));
     else if (await leadsTo(present, now, commit)) continue;
     else if (await leadsTo(present, commit, now)) {
-      (ref === checkedOut.branch ? checkout : steps).push(['update-ref', ref, commit, now]);
-      if (ref === checkedOut.branch && !(await isHeld(present, commit)))
+      (ref === checkedOut.branch ? checkout : others).push(['update-ref', ref, commit, now]);
+      if (ref === checkedOut.branch && !isOwners && !(await isHeld(present, commit)))
         beside.push(['update-ref', spareName(ref, commit), commit]);
-    } else if (!(await isHeld(present, commit))) steps.push(['update-ref', spareName(ref, commit), commit]);
+    } else if (!(await isHeld(present, commit))) others.push(['update-ref', spareName(ref, commit), commit]);
   }
   for (const [ref, other] of had.aliases)
     if (!has.aliases.has(ref) && !has.commits.has(ref)) steps.push(['symbolic-ref', ref, other]);
@@ -242,7 +242,7 @@ export async function headOf(repository: string, refs?: Refs): Promise<Head> {
 }
 
 /** Whether `earlier` is an ancestor of `later`. */
-async function leadsTo(repository: string, later: string, earlier: string): Promise<boolean> {
+export async function leadsTo(repository: string, later: string, earlier: string): Promise<boolean> {
   const lacking = gitIn(repository, ['rev-list', '--count', '--max-count=1', earlier, `^${later}`]);
   return (await lacking.catch(() => '')).trim() === '0';
 }
@@ -263,7 +263,8 @@ const succeeds = (repository: string, step: Step) =>
     () => false,
   );
 
-async function isHeld(repository: string, commit: string): Promise<boolean> {
+/** Whether a branch, a tag or the like leads to a commit. */
+export async function isHeld(repository: string, commit: string): Promise<boolean> {
   return Boolean(
     await gitIn(repository, ['for-each-ref', '--count=1', '--contains', commit]).catch(() => ''),
   );

@@ -14,18 +14,22 @@ import { onlyReads } from '../permissions/named-files.ts';
 import { commitsAround } from '../permissions/repositories-around.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
+import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { isOwnersWork } from './before-step.ts';
-import { nameIn, namedCommits, type NamedCommits } from './git-history.ts';
+import { namedCommits, type NamedCommits } from './git-history.ts';
 import type { Whose } from './place-record.ts';
 import { allPoints, noteChanged, noteUnchanged, savedCopy } from './point-store.ts';
+import { isReachableIn, isStillIn, lossesSince } from './recorded-losses.ts';
 import { makeWhole } from './repositories.ts';
 import { saveFolder } from './restore-points.ts';
-import { changesSince, noteChanges, type LostRefs } from './step-changes.ts';
+import { noteChanges, type LostRefs } from './step-changes.ts';
 import { MOMENT_MS, repositoriesBeside } from './step-watch.ts';
 
 const MOST_REPOSITORIES = 5;
+/** How many times git is started at once. */
+const MOST_AT_ONCE = 4;
 /** How many entries each of the maps below keeps. */
 const MOST_REMEMBERED = 20;
 /** How many restore points are searched for a repository. */
@@ -41,6 +45,8 @@ interface SavedRefs {
   lines: Set<string>;
   /** What the run's own commands made. */
   own: Set<string>;
+  /** The others as the run's commands found them. A branch may have got commits of the run since. */
+  owners: NamedCommits;
 }
 
 /** By the run's id and the repository's path. */
@@ -77,27 +83,27 @@ export const savedRepositories = ({ run_id }: Pick<ActionOrigin, 'run_id'>): str
 
 /** The branches, tags and stashes that a conversation's commands deleted and that are still missing, by repository. */
 export async function lostRefs({ owner, conversation }: Whose): Promise<Map<string, LostRefs[]>> {
-  const steps = await changesSince(
+  const losses = await lossesSince(
     0,
-    ({ lost_refs, owner_id, conversation_id }) =>
-      lost_refs !== undefined && owner_id === owner && conversation_id === conversation,
+    ({ owner_id, conversation_id }) => owner_id === owner && conversation_id === conversation,
   );
   const all = new Map<string, LostRefs[]>();
-  for (const { lost_refs: lost } of steps)
-    if (lost) all.set(lost.repository, [...(all.get(lost.repository) ?? []), lost]);
+  for (const lost of losses) all.set(lost.repository, [...(all.get(lost.repository) ?? []), lost]);
   for (const [repository, lost] of all) {
     // where an agent had begun a repository anew, there may be a submodule's `.git` file again
     if ((await isThere(repository)) && !isFolder(repository)) {
       all.delete(repository);
       continue;
     }
-    const present = await lookAt(repository);
-    const isMissing = (line: string) => !present.has(nameIn(line));
-    const missing = lost.map((each) => ({ ...each, lines: each.lines.filter(isMissing) }));
-    all.set(
-      repository,
-      missing.filter(({ lines }) => lines.length),
-    );
+    const isReachable = isReachableIn(repository, await lookAt(repository));
+    const missing: LostRefs[] = [];
+    for (const each of lost) {
+      const lines = await mapFewAtOnce(MOST_AT_ONCE, each.lines, async (line) =>
+        (await isReachable(line)) ? [] : line,
+      );
+      if (lines.flat().length) missing.push({ ...each, lines: lines.flat() });
+    }
+    all.set(repository, missing);
     if (!all.get(repository)?.length) all.delete(repository);
   }
   return all;
@@ -107,6 +113,8 @@ async function watchRepository(repository: string, origin: ActionOrigin, kind: s
   let before = await lookAt(repository);
   if (!before.size) return undefined;
   const saved = await ensureSaved(repository, [...before.values()], origin, kind);
+  for (const name of saved.owners.keys()) if (!before.has(name)) saved.owners.delete(name);
+  for (const [name, line] of before) if (!saved.own.has(line)) saved.owners.set(name, line);
   const { times } = await timesOf(repository);
   const beganAt = performance.now();
   return async (): Promise<LostRefs | undefined> => {
@@ -121,7 +129,14 @@ async function watchRepository(repository: string, origin: ActionOrigin, kind: s
       saved.own.add(line);
       saved.lines.add(line);
     }
-    const lines = [...earlier].flatMap(([name, line]) => (now.has(name) || saved.own.has(line) ? [] : line));
+    const [isStill, isReachable] = [isStillIn(repository, now), isReachableIn(repository, now)];
+    const lines: string[] = [];
+    for (const name of earlier.keys()) {
+      const line = saved.owners.get(name);
+      if (!line || earlier.get(name) === now.get(name) || (await isStill(line))) continue;
+      lines.push(line);
+      saved.owners.delete(name);
+    }
     if (saved.point && (lines.length || (await timesOf(repository)).times !== times))
       await noteChanged([saved.point]);
     if (!lines.length) return undefined;
@@ -135,7 +150,9 @@ async function watchRepository(repository: string, origin: ActionOrigin, kind: s
       lost_refs: lost,
       files: [],
     });
-    return lost;
+    const unreachable: string[] = [];
+    for (const line of lines) if (!(await isReachable(line))) unreachable.push(line);
+    return unreachable.length ? { ...lost, lines: unreachable } : undefined;
   };
 }
 
@@ -152,7 +169,8 @@ async function ensureSaved(
   const isKept = !known?.point || points.some(({ id }) => id === known.point);
   if (known && isKept && lines.every((line) => known.lines.has(line))) return known;
   const own = known?.own ?? new Set<string>();
-  const refs: SavedRefs = { point: '', lines: new Set([...lines, ...own]), own };
+  const owners = known?.owners ?? new Map<string, string>();
+  const refs: SavedRefs = { point: '', lines: new Set([...lines, ...own]), own, owners };
   remember(savedByRun, key, refs);
   const holders = points.filter(
     ({ covered, folder, run_id, only }) =>

@@ -317,6 +317,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const found = there?.isFile() ? there : undefined;
     if (isMarked || (there && !found)) {
       const yours = await byMark(place);
+      // marks in repositories also tell what a file contains
+      if (repositoryOf(pathBelow(folder, place))) return { yours };
       // a file that an agent has put where a link was: its mark doesn't tell whether the owner has written into it
       if (!yours && found && !(await isThere(saved))) return { yours: (await of(place, '')).yours };
       // likewise a link that an agent has put where a file was: the owner may have deleted the file before

@@ -93,11 +93,18 @@ const ACTS = {
   pull: 'git pull -q --rebase || git rebase --abort',
   deepen: 'git fetch -q --unshallow',
   flatten: 'git fetch -q --depth 1',
+  'delete-all': 'find . -mindepth 1 -delete',
+  /** These two delete the folder in which the command began. */
+  'remove-tree': 'cd "$(git rev-parse --git-common-dir)/.."; git worktree remove -f -f tree',
+  'remove-submodule': 'cd ..; git submodule deinit -q -f parts',
+  'update-submodule': 'cd ..; git submodule -q update -f --checkout',
+  /** The owner restores a point and goes on working. */
+  'go-back': ': $F',
   'begin-anew': 'rm -rf .git; git init -q -b main; git add -A; git commit -q -m "$T"',
 };
 type Act = keyof typeof ACTS;
 /** Hardly anybody does this to their own work. */
-const ONLY_AGENTS: Act[] = ['tidy', 'begin-anew'];
+const ONLY_AGENTS: Act[] = ['tidy', 'begin-anew', 'delete-all'];
 /** What the owner does while an agent's command runs. It changes no files, which would need the mocked modules above. */
 const MEANWHILE: Act[] = [
   'commit',
@@ -191,7 +198,8 @@ interface Event {
   branch: string;
   isNewRun: boolean;
 }
-const isAgent = (who: Event['who'] | undefined) => who === 'agent' || who === 'script';
+type Who = Event['who'] | 'restore';
+const isAgent = (who: Who | undefined) => who === 'agent' || who === 'script';
 interface Case {
   place: Place;
   events: Event[];
@@ -210,7 +218,9 @@ function makeCase(pick: Pick): Case {
       pick(['owner', 'owner', 'owner', 'agent', 'agent', 'script', 'meanwhile'] as const),
       pick([true, false, false]),
     ];
-    const acts = (Object.keys(ACTS) as Act[]).filter((act) => isAgent(who) || !ONLY_AGENTS.includes(act));
+    const acts = (Object.keys(ACTS) as Act[]).filter((act) =>
+      isAgent(who) ? act !== 'go-back' : !ONLY_AGENTS.includes(act),
+    );
     const act = who === 'meanwhile' ? pick(MEANWHILE) : pick([pick(EDITS), pick(acts)]);
     return { who, act, file: pick(FILES), branch: pick(BRANCHES), isNewRun };
   });
@@ -227,7 +237,9 @@ function makeCase(pick: Pick): Case {
 const KNOWN = `
   top: agent commit, owner delete-branch idea, owner drop: restore 0
   two trees: agent switch idea, owner delete-branch side: restore 0
-  submodule: agent begin-anew, agent rename main: restore 1`;
+  submodule: agent begin-anew, agent rename main: restore 1
+  below: agent hook: restore 0
+  shared: script edit b, owner commit, script reset-mixed: restore 1`;
 
 /** A case as a line of `KNOWN`. */
 function lineOf({ place, events, end, which }: Case): string {
@@ -279,7 +291,7 @@ const LOOK = `
   echo ----; {
     git rev-list --objects --all HEAD $(git stash list --format=%H)
     git ls-files --stage | cut -c 8-47
-  } | cut -c 1-40 | sort -u | git cat-file --batch`;
+  } | cut -c 1-40 | sort -u | git cat-file --batch; true`;
 
 type Texts = Record<string, string>;
 interface Look {
@@ -309,11 +321,12 @@ function filesIn(folder: string, prefix = ''): Texts {
 
 async function lookAt(folder: string, places: string[]): Promise<Look> {
   const look: Look = { files: filesIn(folder), refs: {}, checkouts: {}, texts: new Set() };
-  for (const place of places) {
+  for (const place of places.filter((each) => existsSync(join(folder, each)))) {
     const options = { cwd: join(folder, place), env: ENVIRONMENT, maxBuffer: 1e8 };
     const { stdout } = await run('sh', ['-c', LOOK], { ...options, encoding: 'latin1' });
     const [refs = '', checkout = ''] = stdout.split('----\n', 2);
     const [commits = '', own = '', ...lines] = refs.split('\n').filter(Boolean);
+    if (!own) continue; // an agent has deleted the repository
     const repository = relative(folder, commits);
     for (const line of lines) {
       const [name = '', commit = ''] = line.split(' ');
@@ -371,12 +384,19 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
   const mine = new Set(now.texts);
   const ofMeanwhile = new Set<string>();
   /** By the name of a file, a branch or the like, or a checkout. */
-  const lastChangedBy = new Map<string, Event['who']>();
+  const lastChangedBy = new Map<string, Who>();
   const isOwners = (name: string) => [undefined, 'owner'].includes(lastChangedBy.get(name));
   const leftByAgents = new Set<string>();
+  /** All texts that each file has had. */
+  const hadTexts = new Map<string, Set<string>>();
+  const noteTexts = ({ files }: Look) => {
+    for (const [name, text] of Object.entries(files))
+      hadTexts.set(name, new Set([...(hadTexts.get(name) ?? []), ...textsIn(text)]));
+  };
+  noteTexts(now);
   story.push(`begin: ${summary(now)}`);
 
-  async function noteWork(who: Event['who'], what: string) {
+  async function noteWork(who: Who, what: string) {
     const before = now;
     now = await lookAt(top, places);
     for (const part of ['files', 'refs', 'checkouts'] as const)
@@ -384,8 +404,12 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
         if (before[part][name] === now[part][name]) continue;
         lastChangedBy.set(name, who);
         if (isAgent(who)) leftByAgents.add(name + now[part][name]);
+        // the owner has gone on with what an agent had made of the file
+        if (who === 'owner' && now.files[name] !== undefined)
+          for (const text of hadTexts.get(name) ?? []) if (!now.texts.has(text)) mine.delete(text);
       }
-    if (!isAgent(who)) {
+    noteTexts(now);
+    if (!isAgent(who) && who !== 'restore') {
       for (const text of before.texts) if (!now.texts.has(text)) mine.delete(text);
       for (const text of now.texts)
         if (text.startsWith('<O') && !before.texts.has(text))
@@ -396,37 +420,6 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
 
   const pointsOf = async () =>
     (await list()).filter((point) => point.folder === top || point.folder.startsWith(`${top}/`));
-  /** Everything as each restore point has it. */
-  const saved = new Map<string, Look>();
-  let countRuns = 0;
-  let endStep = async () => {};
-  for (const event of events) {
-    const { who, act, file, branch, isNewRun } = event;
-    const command = ACTS[act].replaceAll('$F', file).replaceAll('$B', branch);
-    const cwd = place === 'bare' && isAgent(who) ? folder : at;
-    if (who !== 'meanwhile') await endStep();
-    if (isAgent(who)) {
-      if (isNewRun) countRuns++;
-      const run = { ...origin, conversation_id: whose.conversation, run_id: `${countTried} ${countRuns}` };
-      const asked = who === 'script' ? { command: 'sh work.sh', cwd: folder } : { command, cwd };
-      const request = { kind: 'run_command', agent_id: 'maya', place: [folder], ...asked };
-      const stop = await beforeStep(asked.cwd, run, request);
-      const findLost = await watchRefs(asked.cwd, run, request);
-      for (const { id } of await pointsOf()) if (!saved.has(id)) saved.set(id, now);
-      endStep = async () => {
-        endStep = async () => {};
-        await findLost?.();
-        await stop?.();
-      };
-    }
-    await play(command, cwd, { T: newText(isAgent(who) ? 'A' : 'O') });
-    await noteWork(who, `${isNewRun && isAgent(who) ? 'run ' : ''}${who} ${command}`);
-    await sleep(25); // the times of files are only exact to some milliseconds
-  }
-  await endStep();
-
-  const before = now;
-  for (const text of ofMeanwhile) if (now.texts.has(text)) mine.add(text);
   /** The files, checkouts and repositories about which the owner was asked. */
   const askedAbout = new Set<string>();
   const isBegunAnew = events.some(({ act }) => act === 'begin-anew');
@@ -442,11 +435,59 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
     );
     const confirmed = files.map((file) => (file.yours && !ticked ? { ...file, keep: true as const } : file));
     const result = await restore(id, confirmed);
-    now = await lookAt(top, places);
-    story.push(`restored: ${summary(now)}`);
+    const after = await lookAt(top, places);
+    story.push(`restored: ${summary(after)}`);
     if ('failed' in result && result.failed.length) story.push(`failed: ${result.failed.join(', ')}`);
-    return 'undo_point' in result && result.ok ? result.undo_point : undefined;
+    const undoPoint = 'undo_point' in result && result.ok ? result.undo_point : undefined;
+    if (undoPoint) saved.set(undoPoint, now);
+    return { after, undoPoint };
   }
+  /** Everything as each restore point has it. */
+  const saved = new Map<string, Look>();
+  /** The restore points since which only agents have worked. */
+  const beforeAgents = new Set<string>();
+  let countRuns = 0;
+  let endStep = async () => {};
+  for (const event of events) {
+    const { who, act, file, branch, isNewRun } = event;
+    const command = ACTS[act].replaceAll('$F', file).replaceAll('$B', branch);
+    const cwd = place === 'bare' && isAgent(who) ? folder : at;
+    if (who !== 'meanwhile') await endStep();
+    if (!existsSync(cwd) || (place === 'bare' && act === 'begin-anew')) continue;
+    if (isAgent(who)) {
+      if (isNewRun) countRuns++;
+      const run = { ...origin, conversation_id: whose.conversation, run_id: `${countTried} ${countRuns}` };
+      const asked = who === 'script' ? { command: 'sh work.sh', cwd: folder } : { command, cwd };
+      const request = { kind: 'run_command', agent_id: 'maya', place: [folder], ...asked };
+      const stop = await beforeStep(asked.cwd, run, request);
+      const findLost = await watchRefs(asked.cwd, run, request);
+      for (const { id } of await pointsOf()) {
+        if (saved.has(id)) continue;
+        saved.set(id, now);
+        beforeAgents.add(id);
+      }
+      endStep = async () => {
+        endStep = async () => {};
+        await findLost?.();
+        await stop?.();
+      };
+    }
+    if (!isAgent(who)) beforeAgents.clear();
+    if (act === 'go-back' && who === 'owner') {
+      const all = await pointsOf();
+      const chosen = all[FILES.indexOf(file) % all.length];
+      if (chosen) await restoreTo(chosen.id);
+      await noteWork('restore', 'the owner goes on');
+      continue;
+    }
+    await play(command, cwd, { T: newText(isAgent(who) ? 'A' : 'O') });
+    await noteWork(who, `${isNewRun && isAgent(who) ? 'run ' : ''}${who} ${command}`);
+    await sleep(25); // the times of files are only exact to some milliseconds
+  }
+  await endStep();
+
+  const before = now;
+  for (const text of ofMeanwhile) if (now.texts.has(text)) mine.add(text);
   const isThere = (command: string) =>
     run('sh', ['-c', command], { cwd: at, env: ENVIRONMENT }).then(
       () => true,
@@ -459,7 +500,7 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
     (name in now.refs &&
       (await isThere(`git merge-base --is-ancestor ${before.refs[name]} ${now.refs[name]}`)));
   async function checkWhole() {
-    for (const each of places) {
+    for (const each of places.filter((one) => existsSync(join(top, one)))) {
       const script =
         'git fsck --full --no-dangling 2>&1; git status 2>&1 >/dev/null; git log --all --oneline 2>&1 >/dev/null';
       const { stdout } = await run('sh', ['-c', script], { cwd: join(top, each), env: ENVIRONMENT }).catch(
@@ -467,22 +508,28 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
       );
       const found = stdout
         .split('\n')
-        .filter((line) => line && !/^notice: |^(Checking|dangling)|must be run in a work tree/.test(line));
+        .filter((line) => line && !/^notice: |^(Checking|dangling)|must be run in a work tree/.test(line))
+        // a single file comes back without the working tree's `.git` file
+        .filter((line) => end !== 'undo' || !line.includes('not a git repository'));
       if (found.length) faults.push('the repository is damaged');
       story.push(...found);
     }
   }
-  async function isFound(text: string, ids: string[]) {
-    const isBack = async () => (now = await lookAt(top, places)).texts.has(text);
-    for (const { id } of (await changes(whose)).files) {
-      await undo(whose, id, { force: true });
-      if (await isBack()) return true;
+  /** The texts to which neither "Changes" nor these restore points lead. */
+  async function lostAmong(texts: string[], ids: string[]) {
+    const lost = new Set(texts);
+    const look = async () => {
+      for (const text of (await lookAt(top, places)).texts) lost.delete(text);
+    };
+    for (const { id } of lost.size ? (await changes(whose)).files : []) {
+      if (lost.size) await undo(whose, id, { force: true });
+      await look();
     }
     for (const id of ids) {
-      await restoreTo(id, true);
-      if (await isBack()) return true;
+      if (lost.size) await restoreTo(id, true);
+      if (lost.size) await look();
     }
-    return false;
+    return [...lost];
   }
 
   const points = await pointsOf();
@@ -497,12 +544,13 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
     story.push(`undone ${undone}: ${summary(now)}`);
   } else {
     if (!point) return { story, faults };
-    undoPoint = await restoreTo(point.id);
+    askedAbout.clear();
+    ({ undoPoint, after: now } = await restoreTo(point.id));
     if (!undoPoint) faults.push('the restore failed');
     else if (end === 'restore and back') {
       await checkWhole();
       askedAbout.clear();
-      await restoreTo(undoPoint);
+      now = (await restoreTo(undoPoint)).after;
       for (const name of namesIn(before.files, now.files))
         if (now.files[name] !== before.files[name] && !asked.has(name))
           faults.push('the undone restore changed a file');
@@ -534,6 +582,16 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
     if (after.files[name] === text && was !== text && isAgents && !asked.has(name))
       faults.push("the agent's work stayed");
   }
+  if (!undone && beforeAgents.has(point!.id)) {
+    const { files, refs, checkouts } = saved.get(point!.id)!;
+    for (const name of namesIn(files, after.files))
+      if (name.startsWith(scope) && files[name] !== after.files[name]) faults.push("a file isn't as saved");
+    for (const name in refs)
+      if (name.startsWith(scope) && !(name in after.refs)) faults.push('a branch has not come back');
+    for (const name in checkouts)
+      if (name.startsWith(scope) && checkouts[name]!.split('\n')[0] !== after.checkouts[name]?.split('\n')[0])
+        faults.push('another branch is checked out than when it was saved');
+  }
   for (const name in before.refs)
     if (isOwners(name) && !(await isKept(name))) faults.push("the owner's branch was changed");
   for (const name in after.refs)
@@ -548,12 +606,12 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
       faults.push("the owner's checkout was changed");
   await changes(whose).catch(({ message }: Error) => faults.push(`"Changes" can't be listed: ${message}`));
   const missing = [...mine].filter((text) => !after.texts.has(text));
-  const ids = [...(undoPoint ? [undoPoint] : []), ...points.map(({ id }) => id)];
-  for (const text of missing)
-    if (!(await isFound(text, ids))) {
-      faults.push("the owner's text is lost");
-      story.push(`lost: ${text}`);
-    }
+  const others = undone ? points : [point!];
+  const ids = [...(undoPoint ? [undoPoint] : []), ...others.map(({ id }) => id)];
+  for (const text of await lostAmong(missing, ids)) {
+    faults.push("the owner's text is lost");
+    story.push(`lost: ${text}`);
+  }
   return { story, faults };
 }
 

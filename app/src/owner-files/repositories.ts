@@ -24,7 +24,8 @@ import {
 import { gitIn } from './git.ts';
 import { isSound, namesIn, openObjects, type ObjectStore } from './pack-index.ts';
 import { savedCopy, type Difference, type Saved } from './point-store.ts';
-import { changesSince } from './step-changes.ts';
+import { lossesSince, noteBroughtBack } from './recorded-losses.ts';
+import type { LostRefs } from './step-changes.ts';
 
 /** The `.git` folder of a repository or submodule, or that of another version control program. */
 interface Repository {
@@ -94,7 +95,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       const isBegunAnew = isGit(repository) && (await isThere(join(repository.present, CHECKOUT)));
       return { rel, differences: [{ ...whole, ...(isBegunAnew && { isBegunAnew }) }] };
     }
-    repository.isDeleted = await deletedByOwner(saved, repository);
+    repository.isDeleted = deletedByOwner(await lostToAgents(saved, repository));
     const settings = await settingsThatDiffer(repository);
     const behind = await whatIsBehind(repository);
     if (behind.includes('all'))
@@ -147,25 +148,30 @@ export const isCheckout = ({ history = [] }: Saved['point'], rel: string) =>
  * Restores a repository or its checkout; `rel` is the path that stands for one of the two. Its settings have been
  * restored already. When only the repository is restored, a sound checkout stays as it is.
  */
-export async function bringBackRepository(
-  saved: Saved,
-  { rel, isDamaged, isDeletedByOwner }: Difference,
-  bringsAll = false,
-) {
+export async function bringBackRepository(saved: Saved, difference: Difference, bringsAll = false) {
+  const { rel } = difference;
   const all = repositoriesIn(saved);
   const hasCheckout = isCheckout(saved.point, rel);
   const repository = all.find((each) => each.rel === (hasCheckout ? dirname(rel) : rel));
   if (!repository) return bringBackTree(saved, dirname(rel));
-  if (!(await isAlive(repository))) {
-    if (await isThere(repository.present)) await discard(repository.present);
-    const inside = (other: string) => other === rel || other.startsWith(rel + sep);
-    for (const { rel: below } of saved.point.folders ?? [])
-      if (inside(below)) await mkdir(join(saved.folder, below), { recursive: true });
-    for (const each of all.filter((other) => inside(other.rel)))
-      for (const file of each.files) if (!file.endsWith('.lock')) await copyBack(each, file);
-    return;
-  }
-  if (!bringsAll && !isDeletedByOwner) repository.isDeleted = await deletedByOwner(saved, repository);
+  const lost = await lostToAgents(saved, repository);
+  if (!bringsAll && !difference.isDeletedByOwner) repository.isDeleted = deletedByOwner(lost);
+  if (await isAlive(repository)) await bringBackParts(repository, hasCheckout, difference);
+  else await bringBackWhole(saved, all, repository);
+  if (canAsk(repository)) await noteBroughtBack(repository.present, lost, saved.point.owner_id);
+}
+
+/** Brings back a missing repository, with the repositories inside it. */
+async function bringBackWhole({ point, folder }: Saved, all: Repository[], { rel, present }: Repository) {
+  if (await isThere(present)) await discard(present);
+  const inside = (other: string) => other === rel || other.startsWith(rel + sep);
+  for (const { rel: below } of point.folders ?? [])
+    if (inside(below)) await mkdir(join(folder, below), { recursive: true });
+  for (const each of all.filter((other) => inside(other.rel)))
+    for (const file of each.files) if (!file.endsWith('.lock')) await copyBack(each, file);
+}
+
+async function bringBackParts(repository: Repository, hasCheckout: boolean, { isDamaged }: Difference) {
   const keepsCheckout = !hasCheckout && !isDamaged;
   for (const name of isGit(repository) ? ['objects', 'refs'] : [])
     await mkdir(join(repository.present, name), { recursive: true });
@@ -198,20 +204,13 @@ export async function bringBackRepository(
   if (failure) throw failure;
 }
 
-/**
- * Returns a test for a repository's missing branches, tags and stashes: whether the owner has deleted them since the
- * restore point. Those that agents' commands deleted are recorded (`lost-refs.ts`), until a restore brings them back.
- */
-async function deletedByOwner({ point, folder }: Saved, { rel, present }: Repository): Promise<IsDeleted> {
-  const byAgents = new Set<string>();
-  const steps = await changesSince(
-    point.at_ms,
-    ({ conversation_id, lost_refs }) => conversation_id === undefined || lost_refs?.repository === present,
-  );
-  for (const { folder: place, lost_refs, marks = [] } of steps) {
-    for (const line of lost_refs?.lines ?? []) byAgents.add(nameIn(line));
-    if (place === folder && marks.some(([path]) => path === rel)) byAgents.clear();
-  }
+/** What agents' commands have deleted of the repository since the restore point and nobody has brought back. */
+const lostToAgents = ({ point }: Saved, { present }: Repository) =>
+  lossesSince(point.at_ms, (_, { repository }) => repository === present);
+
+/** Returns a test for missing branches, tags and stashes: whether the owner has deleted them, as agents' commands haven't. */
+function deletedByOwner(lost: LostRefs[]): IsDeleted {
+  const byAgents = new Set(lost.flatMap(({ lines }) => lines.map(nameIn)));
   return (name) => !byAgents.has(name);
 }
 
@@ -219,7 +218,7 @@ async function deletedByOwner({ point, folder }: Saved, { rel, present }: Reposi
 async function bringBackTree(saved: Saved, rel: string) {
   const repository = repositoriesIn(saved).find((each) => each.rel === dirname(dirname(rel)));
   if (!repository) return;
-  repository.isDeleted = await deletedByOwner(saved, repository);
+  repository.isDeleted = deletedByOwner(await lostToAgents(saved, repository));
   const tree = inTree(repository, `worktrees/${basename(rel)}`);
   const { checkout } = await stepsBack(tree.saved, tree.present, tree.isDeleted);
   for (const step of checkout) await gitIn(tree.present, step);
@@ -321,14 +320,14 @@ async function whatIsBehind(
   const hadIndex = repository.files.some((file) => INDEX.test(file));
   if ((index === 'lost' && hadIndex) || !(await isReadable(present))) return ['all'];
   try {
-    const { steps, deleted, checkout, isBranchDeleted } = await stepsBack(
+    const { steps, deleted, checkout, beside, isBranchDeleted } = await stepsBack(
       saved,
       present,
       repository.isDeleted,
     );
     const { gone, come } = await underWay(repository, index);
     const isElsewhere = checkout.length + gone.length + come.length > 0;
-    const lacks = steps.length > 0 || (await boundaryBack(repository)) !== undefined;
+    const lacks = steps.length + beside.length > 0 || (await boundaryBack(repository)) !== undefined;
     return [
       ...(lacks ? ['commits' as const] : []),
       ...(deleted.length ? ['deleted' as const] : []),

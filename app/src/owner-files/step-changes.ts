@@ -48,7 +48,7 @@ export interface HeldFile {
   wasClosed?: true;
 }
 
-/** Branches, tags and stashes that disappeared from a repository. */
+/** Branches, tags and stashes that disappeared from a repository, and branches of which commits did. */
 export interface LostRefs {
   /** The repository's folder, which usually is called `.git`. */
   repository: string;
@@ -73,6 +73,8 @@ export interface StepChanges {
   /** The folder had too many files to compare all of them. */
   unseen?: true;
   lost_refs?: LostRefs;
+  /** What a restore has brought back of earlier `lost_refs`. */
+  refs_back?: Omit<LostRefs, 'point'>;
   /**
    * The owner has saved this file's earlier version under the free name `copy`, which older records lack: `name` is what
    * it was called in the folder until an agent's change at this time, in milliseconds since 1970.
@@ -104,10 +106,21 @@ export async function noteChanges({
   beside,
   unseen,
   lost_refs,
+  refs_back,
   saved_beside,
   ...lists
 }: Omit<StepChanges, 'at'>) {
-  const head = { folder, owner_id, conversation_id, point, beside, unseen, lost_refs, saved_beside };
+  const head = {
+    folder,
+    owner_id,
+    conversation_id,
+    point,
+    beside,
+    unseen,
+    lost_refs,
+    refs_back,
+    saved_beside,
+  };
   // the lists come last, see `headOf`
   const files = await mapFewAtOnce(MOST_AT_ONCE, lists.files, async (change) => ({
     ...change,
