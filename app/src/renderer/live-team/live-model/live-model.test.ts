@@ -6,6 +6,7 @@ import { deptLabel, forAgent, roleOf } from './agent-words.ts';
 import { aiAssign, aiBucket } from './characters.ts';
 import { eventLabel, passiveTicker } from './event-lines.ts';
 import { ingestAgents, ingestDels, ingestOps } from './ingest.ts';
+import { playFrom, readNow, source } from './polling.ts';
 import { readEvent } from './records.ts';
 import { mapDelStatus } from './status-names.ts';
 import { setLive, statusOf } from './statuses.ts';
@@ -139,4 +140,17 @@ test('a read of the hand-offs keeps those that the demo has made up', () => {
   ingestDels({ delegations: [{ id: 'x', status: 'Canceled' }, {}] });
   expect([...S.delById.keys()]).toEqual(['demo', 'x']);
   expect([mapDelStatus('CANCELED'), mapDelStatus('')]).toEqual(['failed', 'running']);
+});
+
+test('a list of agents that was requested before a change and comes after it changes nothing', async () => {
+  const answers: ((list: unknown) => void)[] = [];
+  const before = source();
+  playFrom({ ...before, agents: () => new Promise((answer) => answers.push(answer)) });
+  const reads = [readNow('agents'), readNow('agents')];
+  playFrom(before);
+  answers[1]!([agent('a', { status: 'paused' })]);
+  await reads[1];
+  answers[0]!([agent('a')]);
+  await reads[0];
+  expect(S.byId.get('a')!.status).toBe('paused');
 });

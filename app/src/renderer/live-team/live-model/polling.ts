@@ -28,6 +28,8 @@ const POLL = { timers: {} as Partial<Record<Poll, Timer>>, busy: new Set<Poll>()
 
 const TEN_MINUTES = 600_000;
 
+const reads = { begun: 0, stored: {} as Partial<Record<Poll, number>> };
+
 const runs = ({ mode, finished }: Mission) => mode === 'live' && !finished;
 const running = () => [...S.missions.values()].filter(runs);
 
@@ -68,15 +70,24 @@ export function stopPolling() {
   POLL.timers = {};
 }
 
+/** Reads a list and stores it. Returns `UNCHANGED` if there is nothing new, or a read that began later has been stored. */
+export async function readNow(poll: Poll): Promise<unknown> {
+  const own = ++reads.begun;
+  const data = await SRC[poll]();
+  if (data === UNCHANGED || own < (reads.stored[poll] ?? 0)) return UNCHANGED;
+  reads.stored[poll] = own;
+  ingest[poll](data);
+  return data;
+}
+
 async function turn(poll: Poll) {
   delete POLL.timers[poll];
   if (document.hidden || FIXTURE) return;
   if (!POLL.busy.has(poll)) {
     POLL.busy.add(poll);
     try {
-      const data = await SRC[poll]();
-      if (data !== UNCHANGED) ingest[poll](data);
-      else if (poll === 'ops') noteWorking();
+      const data = await readNow(poll);
+      if (data === UNCHANGED && poll === 'ops') noteWorking();
       if (poll !== 'agents') netOk();
       // running commands can also time out, so listeners are called even if nothing has changed
       if (data !== UNCHANGED || running().length) listRead.tell(poll);

@@ -1,13 +1,13 @@
 // Agents that were just created from this page: their cards are marked as new for a while.
 import { currentView, setView, shownView } from '../chrome/views.ts';
 import { motion } from '../live-model/board.ts';
-import { ingest, schedAgents, schedOps, source, watchAgents } from '../live-model/polling.ts';
+import { schedAgents, schedOps, watchAgents } from '../live-model/polling.ts';
 import { agentKey, S } from '../live-model/store.ts';
-import { onDataChanged } from '../missions/passive.ts';
 import { cardMarks, paintWallCard } from '../team-view/cards.ts';
 import { flashWall } from '../team-view/flash.ts';
 import { t } from '../words/words.ts';
 import { actsWarm } from '../writing/common-actions.ts';
+import { readAgents } from '../writing/conversation.ts';
 
 const LASTS = 15 * 60_000;
 
@@ -35,8 +35,7 @@ export async function naArrived(ids: string[]): Promise<string | undefined> {
   for (const id of ids) arrived.set(id, Date.now());
   watchAgents();
   try {
-    ingest.agents(await source().agents());
-    onDataChanged();
+    await readAgents();
   } catch {
     // the next poll brings the new agents
   }

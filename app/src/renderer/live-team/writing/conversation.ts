@@ -1,6 +1,6 @@
 // Opens the conversation with an agent: in the app's chat or, on the platform's site, in the page's own panel.
 import { paintAll } from '../live-model/board.ts';
-import { ingest, schedAgents, source } from '../live-model/polling.ts';
+import { readNow, schedAgents } from '../live-model/polling.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { managerAgent, S } from '../live-model/store.ts';
@@ -48,7 +48,7 @@ export const showResult = ({ agentId, convId }: Mission) => convOpen(agentId, co
 
 /** Reads the agents now. The caller has to report a failure. */
 export async function readAgents() {
-  ingest.agents(await source().agents());
+  await readNow('agents');
   onDataChanged();
 }
 
