@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
 import { openHands } from '../support/hands.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
@@ -35,6 +36,17 @@ test('a call that still waits when the owner switches is answered for the busine
   const businesses = platform.requests(route).map(({ businessId }) => businessId);
   expect(businesses.slice(asked)).toEqual(['business-bakery', 'business-garden']);
   await app.texts(agentNames).not.toContain('Ben');
+});
+
+test('the menu of businesses stays open when the business chosen before opens', async () => {
+  const app = await sharedApp();
+  const openGarden = holdNext(app, 'GET /api/agents/businesses');
+  await switchTo(app, 'Levi Garden Design');
+  await app.page.locator('#business-switcher > button').click();
+  openGarden();
+  await app.texts(agentNames).toContain('Sofia');
+  await app.page.getByRole('menuitemradio', { name: 'Olive Street Bakery' }).click();
+  await app.texts(agentNames).toContain('Ben');
 });
 
 test('if the businesses can’t be read, the owner can try again, and isn’t shown the sign-in form', async () => {

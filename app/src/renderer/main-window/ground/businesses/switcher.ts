@@ -25,7 +25,9 @@ export function paintSwitcher(choose: (id: string) => unknown) {
   button.append(name, iconEl('chevron', 16), el('span', 'spinner'));
   const menu = makeMenu(choose);
   button.popoverTargetElement = menu;
+  const wasOpen = $('business-switcher').querySelector('.business-menu:popover-open');
   fill(button, menu);
+  if (wasOpen) menu.showPopover({ source: button });
 }
 
 export function paintReading() {
