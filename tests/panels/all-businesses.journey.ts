@@ -161,8 +161,18 @@ test('a business is added, renamed and given an agent; setting it up opens its m
   loseAnswer();
   // the platform's answer was lost, but the app reads the list again and finds the new business
   await app.texts('.business-rename').toHaveLength(3);
+  const list = 'GET /api/agents/businesses';
+  const body = await app.qv2.businessList();
+  const asked = app.platform.requests(list).length;
+  const answerLate = holdNext(app, list, { body });
+  await page.evaluate(() => void window.dispatchEvent(new Event('desktop-run-ended')));
+  await expect.poll(() => app.platform.requests(list).length).toBeGreaterThan(asked);
   await dialog.getByLabel('Business name').nth(2).fill('Olive Catering');
   await page.keyboard.press('Enter');
+  await dialog.locator('option', { hasText: 'Olive Catering' }).waitFor({ state: 'attached' });
+  answerLate();
+  // that list still had the old name, so it is read again
+  await expect.poll(() => app.platform.requests(list).length).toBe(asked + 2);
   await dialog.getByLabel('Move to').selectOption({ label: 'Olive Catering' });
   await dialog.locator('select').first().selectOption({ label: 'Clara' });
   await press(dialog, 'Move');

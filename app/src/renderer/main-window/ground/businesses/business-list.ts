@@ -65,8 +65,11 @@ async function open(id: string) {
 export async function rereadBusinesses(): Promise<void> {
   if (!businesses.ready) return;
   const here = stillHere('business');
+  const before = businesses.items;
   const { businesses: items = [] } = await qv2.businessList();
   if (!here() || JSON.stringify(items) === JSON.stringify(businesses.items)) return;
+  // the owner has added or renamed a business meanwhile, which this list may not contain
+  if (businesses.items !== before) return rereadBusinesses();
   changeList(items);
 }
 
