@@ -39,6 +39,7 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   }
   // the change fails after the owner has scrolled on: the list stays there, though the select gets the focus again
   const filed = box.getByLabel('Folder for Which cake for spring?');
+  await expect.poll(() => filed.isEnabled()).toBe(true); // the folders may come after the campaigns
   await filed.focus();
   const fail = holdNext(app, 'PATCH /api/audience/campaign-library/{kind}/{id}/folder', { status: 500 });
   await filed.selectOption({ label: 'Holidays' });
