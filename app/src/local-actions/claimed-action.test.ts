@@ -34,7 +34,10 @@ test('the steps come in their order, and local facts reach only the activity log
         steps.push([entries()[0]?.state, folder, place]);
         throw new Error('no room for a restore point');
       },
-      record: (row) => rows.push(row),
+      record(row) {
+        steps.push(['logged', entries()[0]?.state]);
+        rows.push(row);
+      },
     },
   });
   useRow({
@@ -51,7 +54,11 @@ test('the steps come in their order, and local facts reach only the activity log
   const card = await answer({ choice: 'allow', unprotected: true });
   expect(card).toMatchObject({ agent_name: 'Maya', subject: '/work/report.md', detail: 'All of it' });
   expect(await report).toEqual({ status: 'completed', result: { unprotected: true }, error: '' });
-  expect(steps).toEqual([['executing', '/work', ['/picked/talk']], 'effect']);
+  expect(steps).toEqual([
+    ['executing', '/work', ['/picked/talk']],
+    'effect',
+    ['logged', 'result_pending'], // a restore needs the row, however late the platform answers the report
+  ]);
   expect(rows).toMatchObject([
     { owner_id: 'owner-dana', decision: 'ask', answer: 'allowed once', saved_path: '/work/report.md' },
   ]);

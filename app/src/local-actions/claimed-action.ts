@@ -1,7 +1,7 @@
 /**
  * Handles one action from its claim to its report. `outbox-loop.ts` delivers the actions, and `permissions/decision.ts`
  * judges them. The card shows at once; only the effect waits for its turn (`resource-locks.ts`). The order is: journal,
- * restore point, effect, report, activity log. After each wait the request is judged again: a new rule settles all
+ * restore point, effect, activity log, report. After each wait the request is judged again: a new rule settles all
  * waiting actions, and the owner is asked again about a command if a file that it names has changed.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -564,16 +564,17 @@ async function finish(claim: Claim, outcome: Outcome) {
   const row = rowOf(kind);
   const isLogged = !(row && 'leavesNoRow' in row);
   const writeRow = isLogged && noteOutcome(action, activityRow(claim, outcome));
-  await tellPlatform(claim, outcome);
+  // logged before the report, which may take long: until then, a restore would take the agent's changes for the owner's
+  await tellPlatform(claim, outcome, () => writeRow && writeRow(ownerFiles.record));
   countActionDone();
-  await despiteFailure('activity log', () => writeRow && writeRow(ownerFiles.record));
   const { status } = outcome;
   raise('action:done', { id, kind, status, agent_name, run_id, conversation_id, ...(video && { video }) });
 }
 
-async function tellPlatform(claim: Claim, outcome: Outcome) {
+async function tellPlatform(claim: Claim, outcome: Outcome, log: () => unknown = () => {}) {
   const { id } = claim.action;
   await despiteFailure('journal', () => journal.markResultPending(id, outcome));
+  await despiteFailure('activity log', log);
   const arrived = await report(claim, outcome);
   await despiteFailure('journal', () => (arrived ? journal.markAcknowledged(id) : journal.bumpAttempt(id)));
 }
