@@ -34,7 +34,7 @@ const actions: Record<string, Action> = {
   },
   'a post is written and planned': {
     first: 'POST /api/content/items',
-    changes: 4,
+    changes: 5,
     async prepare(app, n) {
       await openScreen(app, 'social');
       await press(app, 'New post');
