@@ -110,7 +110,7 @@ const KNOWN = `
   owner open sub/c, agent empty sub/c, also agent rebuild sub/c: restore 0
   owner open a, agent rebuild a, also owner add a: restore 0
   run agent delete a, run owner undo sub/t, owner delete a: restore 0
-  agent move b a, owner open a, run agent vacuum a, agent change a, agent delete sub/c: undo 0
+  agent move b a, owner open a, run agent vacuum a, agent change a, agent delete sub/c: undo 1
   owner open a, agent move a sub/c: undo 1
   run owner open a, agent delete a, also owner add a, owner undo a: restore 0
   run owner open a, agent revert a, run agent change a, run owner add a: undo 2
@@ -341,7 +341,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
       if (act === 'open') {
         const how = isTable(file) ? 'open table' : 'open';
         if (isOpen(file) || !isThere || (await program.ask(how, at(file))).failed) return '';
-        open.set(file, places.get(file) ?? begin(file, before[file]!));
+        open.set(file, places.get(file));
         if (!isTable(file)) opened.set(file, statSync(at(file)).ino);
       } else if (act === 'kill' || act === 'die') {
         if (!isOpen(file)) return '';
@@ -366,8 +366,10 @@ async function tryOut({ events, end, which }: Case, home: string) {
     }
     if (act === 'copy') return replace(to, file, '.backup');
     if (act === 'rebuild') return replace(file, file, 'VACUUM INTO');
+    // nothing keeps what a program writes into a journal that was deleted while the program had it open
+    if (act === 'tidy' && isOpen(file)) return '';
     if (act === 'tidy' || act === 'overwrite') {
-      opened.delete(act === 'tidy' ? file : to);
+      if (act === 'overwrite') opened.delete(to);
       if (act === 'overwrite') copyFileSync(at(file), at(to));
       else for (const part of PARTS.slice(1)) rmSync(at(file + part), { force: true });
       return '';
