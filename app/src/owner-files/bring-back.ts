@@ -70,7 +70,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   for (const fileSet of new Set(wanted.flatMap((change) => change.fileSet ?? [])))
     users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));
   /** The versions of files that stay in the copy for now. */
-  const notBrought = new Set(left.map(({ inCopy }) => inCopy));
+  const notBrought = new Set([...left, ...listed('other')].map(({ inCopy }) => inCopy));
   for (const change of wanted) {
     const { rel, inCopy, inFolder, fileSet } = change;
     try {

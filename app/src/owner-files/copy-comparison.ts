@@ -10,7 +10,7 @@ import type { CopyComparison } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import { besideJournal, filledJournals, haveSameContent, isDatabase } from './databases.ts';
 import { fileSetOf } from './file-sets.ts';
-import { repositoryAmong, survey } from './folder-survey.ts';
+import { foldersAbove, repositoryAmong, survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
 import { realFolder } from './deleted-folder.ts';
 
@@ -61,12 +61,14 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   // if the folder is gone, every file of the copy is new
   const start = new Map((await realFolder(folder)) ? Object.entries(copy.start) : []);
 
+  /** Of these, a folder that is empty by now isn't new: the owner may have renamed it in the folder. */
+  const foldersAtStart = foldersAbove(start.keys());
   const changes: CopyChange[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {
     const inCopy = present.get(rel);
     if (isEmptyFolder(rel)) {
-      const isNew = inCopy !== undefined && !start.has(rel) && !(await isThere(join(folder, rel)));
-      if (isNew) changes.push({ rel, list: 'bring', inCopy });
+      const isNew = inCopy !== undefined && !start.has(rel) && !foldersAtStart.has(rel.slice(0, -1));
+      if (isNew && !(await isThere(join(folder, rel)))) changes.push({ rel, list: 'bring', inCopy });
       continue;
     }
     const database = besideJournal(rel);
@@ -76,7 +78,8 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
     const inFolder = await versionAt(join(folder, rel));
     if (inFolder === inCopy && inCopy !== '') continue;
     if (await isSameInside(join(copy.path, rel), join(folder, rel))) continue;
-    const isLink = inCopy?.startsWith(LINK);
+    // a file in the place of a link isn't brought either: it would be written over the file to which the link leads
+    const isLink = inCopy !== undefined && [inCopy, inFolder].some((version) => version?.startsWith(LINK));
     const list = isLink
       ? 'other'
       : inFolder !== start.get(rel)

@@ -23,7 +23,10 @@ import { isTextName } from '../foundation/exact-names.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
+import { bringBack } from './bring-back.ts';
 import { changes, difference, undo } from './conversation-changes.ts';
+import { placeOf } from './place-record.ts';
+import { openCopy } from './private-copy.ts';
 import { list, preview, restore } from './restore-points.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { choose } from './work-places.ts';
@@ -58,8 +61,12 @@ vi.mock('../foundation/file-attributes.ts', async (original) => ({
   systemsPerl: () => undefined,
 }));
 
-/** Omar's conversation works in the same folder as Maya's, and Clara's only in `docs`. */
-type Who = 'owner' | 'maya' | 'omar' | 'clara';
+/**
+ * Omar's conversation works in the same folder as Maya's, and Clara's only in `docs`. Nina works in a private copy, until
+ * the owner brings her changes into the folder ("nina bring").
+ */
+type Agent = 'maya' | 'omar' | 'clara' | 'nina';
+type Who = 'owner' | Agent;
 interface Event {
   who: Who;
   act: string;
@@ -90,13 +97,14 @@ function makeCase(pick: Pick): Case {
   const whos = pick([
     ['owner', 'maya'],
     ['owner', 'owner', 'maya', 'maya', 'omar', 'clara'],
+    ['owner', 'maya', 'nina', 'nina'],
   ] as const);
   const event = (): Event => {
     const who = pick(whos);
     const acts = who === 'owner' ? ACTS.owner : ACTS.agent;
     return {
       who,
-      act: pick(acts.split(' ')),
+      act: who === 'nina' && pick([1, 2, 3]) === 1 ? 'bring' : pick(acts.split(' ')),
       file: pick(places),
       to: pick(places),
       isNewRun: pick([true, false, false]),
@@ -127,6 +135,8 @@ const KNOWN = `
   omar delete docs, owner name a docs, owner restore 0
   owner date docs/a, maya folder old, owner restore 0
   maya write_file a, run maya folder b, owner undo 0, owner restore 0
+  nina move docs/in/d Docs, owner move docs/in b, nina bring, owner restore 0
+  nina move docs/c latest, nina bring, owner restore 0
   maya move docs/a b, owner undo 0, maya merge latest docs, owner restore 0`;
 
 const lineOf = ({ events }: Case) =>
@@ -195,9 +205,9 @@ async function tryOut({ events }: Case, home: string) {
   const newLine = (who: string) => `${who}${++countLines}${'-'.repeat(2 ** countLines)}\n`;
   files.mkdirSync(folder, { recursive: true });
   makeFirst(folder, newLine('O'));
-  const conversations = { maya: folder, omar: folder, clara: join(folder, 'docs') };
-  const whoseIs = (who: keyof typeof conversations) => ({ ...talk, conversation: `${who} ${number}` });
-  for (const [who, place] of Object.entries(conversations)) await choose(whoseIs(who as 'maya'), place);
+  const conversations = { maya: folder, omar: folder, clara: join(folder, 'docs'), nina: folder };
+  const whoseIs = (who: Agent) => ({ ...talk, conversation: `${who} ${number}` });
+  for (const [who, place] of Object.entries(conversations)) await choose(whoseIs(who as Agent), place);
   const read = () => readTree(folder);
   const first = read();
 
@@ -292,8 +302,11 @@ async function tryOut({ events }: Case, home: string) {
         .map((name) => REAL_NAMES[name] ?? name)
         .join('/');
     const [file, to] = [real(event.file), real(event.to)];
-    const before = read();
+    const root = who === 'nina' ? await copyOfNina() : folder;
+    if (!root) return;
+    const before = readTree(root);
     const isOwner = who === 'owner';
+    if (act === 'bring') return bring();
     if (HAS_TWO.includes(act) && (file === to || `${to}/`.startsWith(`${file}/`) || !before.has(file)))
       return;
     // a file manager asks before it replaces something
@@ -308,7 +321,7 @@ async function tryOut({ events }: Case, home: string) {
       if (parent && !isFolder(before.get(parent))) return;
     }
     function change() {
-      const [place, target] = [join(folder, file), join(folder, to)];
+      const [place, target] = [join(root, file), join(root, to)];
       try {
         ACTIONS[act]!({ file: place, to: target, text, present: before.get(file), first, rel: file });
       } catch (failure) {
@@ -317,7 +330,7 @@ async function tryOut({ events }: Case, home: string) {
     }
     if (isOwner) change();
     else {
-      const place = conversations[who];
+      const place = who === 'nina' ? root : conversations[who];
       if (!files.lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) return;
       if (isNewRun) countRuns++;
       const isTool = act.endsWith('_file');
@@ -334,13 +347,46 @@ async function tryOut({ events }: Case, home: string) {
         const present = act === 'edit_file' ? (before.get(file)?.text ?? '') : '';
         await log.record({
           ...row,
-          ...(await writeUndoably(join(folder, file), present + text, { overwrite: true })),
+          ...(await writeUndoably(join(root, file), present + text, { overwrite: true })),
         });
       } else change();
       await stop?.();
     }
-    note({ ...event, file, to }, before);
+    if (who === 'nina') tell(`nina: ${act} ${file} ${to}`, differences(before, readTree(root)), readTree(root));
+    else note({ ...event, file, to }, before);
     await sleep(25); // the times of files are only exact to some milliseconds
+  }
+
+  /** The folder when it was last the same as Nina's copy. */
+  let common: Tree = new Map();
+  async function copyOfNina(): Promise<string> {
+    const open = placeOf(whoseIs('nina'))?.copy;
+    if (!open && !files.existsSync(folder)) return '';
+    if (!open) common = read();
+    return (open ?? (await openCopy(whoseIs('nina')))).path;
+  }
+  /** Brings Nina's changes into the folder, except to files that have changed there too. */
+  async function bring() {
+    const open = placeOf(whoseIs('nina'))?.copy;
+    if (!open) return;
+    const [before, copy] = [read(), readTree(open.path)];
+    const { failed } = await bringBack(whoseIs('nina'));
+    const after = read();
+    for (const { id } of await pointsOf())
+      if (!saved.has(id)) saved.set(id, { tree: before, since: happened.length });
+    const changed = differences(before, after);
+    happened.push({ who: 'nina', before, changed, pairs: [] });
+    tell(`brought, failed: ${failed.join(', ')}`, changed, after);
+    for (const path of changed) {
+      const [was, had] = [before.get(path), common.get(path)];
+      if (!isFolder(was) && was?.text !== had?.text) faults.push('what was brought replaced newer work');
+      if (!after.has(path)) places.delete(path);
+    }
+    common = new Map([...common, ...changed.map((path): [string, Entry] => [path, after.get(path)!])]);
+    for (const [path, { text, mode }] of copy)
+      if (mode && !failed.length && before.get(path)?.text === common.get(path)?.text && after.get(path)?.text !== text)
+        if (!isFolder(copy.get(path)) && before.get(path)?.mode !== 0 && !changed.includes(path)) faults.push('a change was not brought');
+    await sleep(25);
   }
 
   const asked = new Set<string>();
@@ -384,7 +430,7 @@ async function tryOut({ events }: Case, home: string) {
     return isFound;
   }
   async function lookFor(text: string, id: string) {
-    for (const who of ['maya', 'omar', 'clara'] as const) {
+    for (const who of ['maya', 'omar', 'clara', 'nina'] as const) {
       const whose = whoseIs(who);
       const { files: rows } = await changes(whose);
       for (const { id } of rows) {
@@ -441,7 +487,7 @@ async function tryOut({ events }: Case, home: string) {
 
   /** "Changes" has to list each text that agents have written and that is there, maybe again after a restore. */
   async function judgeChanges(after: Tree) {
-    const rows = await Promise.all((['maya', 'omar', 'clara'] as const).map((who) => changes(whoseIs(who))));
+    const rows = await Promise.all((['maya', 'omar', 'clara', 'nina'] as const).map((who) => changes(whoseIs(who))));
     const listed = new Set(rows.flatMap(({ files: all }) => all.map(({ path }) => pathBelow(folder, path))));
     for (const [path, { text }] of after)
       if (
