@@ -450,14 +450,16 @@ async function goneAfterMove(steps: StepChanges[]): Promise<Set<string>> {
   const presentPlaces = new Map<string, string>();
   for (const step of steps) {
     const firstPlaces = new Map([...presentPlaces].map(([first, place]) => [place, first]));
+    const movedBefore = new Set(presentPlaces.keys());
     const come = placesOf(step, ({ now }) => now);
     const left = placesOf(step, ({ was, now }) => (now ? null : was));
     const moved = new Map<string, string>();
     for (const { rel, was, now } of step.files) {
       const place = join(step.folder, rel);
       const first = firstPlaces.get(place) ?? place;
-      presentPlaces.delete(place); // another file has had this place since
-      if (now && !isByOwner(step)) continue;
+      if (isByOwner(step)) presentPlaces.delete(place); // the file is back
+      // what agents do with another file that has had this place since tells nothing about the one that they moved
+      if ((now || (first === place && movedBefore.has(place))) && !isByOwner(step)) continue;
       presentPlaces.delete(first);
       const version = was && !isByOwner(step) ? versionOf(was) : '';
       const [to] = come.get(version) ?? [];

@@ -294,7 +294,7 @@ export async function planRestore(
  */
 async function markDeleted({ point, folder }: Restorable, files: PlannedFile[], owners: OwnersChanges) {
   const gone = files.filter(
-    ({ rel, does, yours }) => does === 'recreate' && !yours && owners.goneAfterMove.has(join(folder, rel)),
+    ({ rel, does, yours }) => does !== 'remove' && !yours && owners.goneAfterMove.has(join(folder, rel)),
   );
   if (!gone.length) return;
   const present = new Set<string>();
