@@ -123,8 +123,8 @@ export const ACTIONS: Record<string, (what: Doing) => void> = {
 /** The owner's folder at the beginning. */
 export function makeFirst(folder: string, text: string) {
   for (const rel of ['docs', 'docs/in', 'plans']) on.folder(join(folder, rel));
-  for (const [at, rel] of ['a', 'docs/a', 'docs/c', 'docs/in/d'].entries())
-    on.write(join(folder, rel), `${text}${rel}${'.'.repeat(at)}\n`);
+  // two of them have the same size and date, as price lists of one year may
+  for (const rel of ['a', 'docs/a', 'docs/c', 'docs/in/d']) on.write(join(folder, rel), `${text}${rel}\n`);
   on.link('docs/a', join(folder, 'latest'));
   const modes = { plans: 0o700, 'docs/in': 0o2750, 'docs/c': 0o600, 'docs/a': 0o755 };
   for (const [rel, mode] of Object.entries(modes)) on.mode(join(folder, rel), mode);

@@ -581,6 +581,9 @@ const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
 /** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
 async function isBack({ created, before, first }: ChangedFile, now: string | FileState): Promise<boolean> {
   if (created) return !now;
+  // another file may have the same size and date
+  const digest = isState(now) && now?.digest && (await sha256File(before));
+  if (digest) return digest === (now as FileState)?.digest;
   if (isSameWas(first, now)) return true;
   if (!before) return false;
   return isState(now) ? isSameState(await stateNow(before), now) : (await sha256File(before)) === now;

@@ -137,6 +137,8 @@ const KNOWN = `
   maya write_file a, run maya folder b, owner undo 0, owner restore 0
   nina move docs/in/d Docs, owner move docs/in b, nina bring, owner restore 0
   nina move docs/c latest, nina bring, owner restore 0
+  maya move docs/a docs/c, run maya close docs/c, owner restore 0
+  maya move docs/a b, maya write docs/a, owner delete b, owner restore 0
   maya move docs/a b, owner undo 0, maya merge latest docs, owner restore 0`;
 
 const lineOf = ({ events }: Case) =>
@@ -158,7 +160,8 @@ function caseOf(line: string): Case {
 interface Document {
   newest: string;
   texts: Set<string>;
-  isDeleted?: true;
+  /** How much had happened when the owner deleted it. */
+  deletedAt?: number;
   /** The owner has put another file in its place. */
   isReplaced?: true;
 }
@@ -254,7 +257,8 @@ async function tryOut({ events }: Case, home: string) {
       const [document, text = ''] = [places.get(path), after.get(path)?.text];
       if (act === 'delete' && !after.has(path)) {
         places.delete(path);
-        if (isOwner && document && ![...places.values()].includes(document)) document.isDeleted = true;
+        if (isOwner && document && ![...places.values()].includes(document))
+          document.deletedAt = happened.length;
       } else if (isFile(path) && !HAS_TWO.includes(act) && text !== before.get(path)?.text) {
         if (isOwner && document) document.newest = text;
         else if (isOwner) begin(path, text);
@@ -352,7 +356,8 @@ async function tryOut({ events }: Case, home: string) {
       } else change();
       await stop?.();
     }
-    if (who === 'nina') tell(`nina: ${act} ${file} ${to}`, differences(before, readTree(root)), readTree(root));
+    if (who === 'nina')
+      tell(`nina: ${act} ${file} ${to}`, differences(before, readTree(root)), readTree(root));
     else note({ ...event, file, to }, before);
     await sleep(25); // the times of files are only exact to some milliseconds
   }
@@ -384,8 +389,14 @@ async function tryOut({ events }: Case, home: string) {
     }
     common = new Map([...common, ...changed.map((path): [string, Entry] => [path, after.get(path)!])]);
     for (const [path, { text, mode }] of copy)
-      if (mode && !failed.length && before.get(path)?.text === common.get(path)?.text && after.get(path)?.text !== text)
-        if (!isFolder(copy.get(path)) && before.get(path)?.mode !== 0 && !changed.includes(path)) faults.push('a change was not brought');
+      if (
+        mode &&
+        !failed.length &&
+        before.get(path)?.text === common.get(path)?.text &&
+        after.get(path)?.text !== text
+      )
+        if (!isFolder(copy.get(path)) && before.get(path)?.mode !== 0 && !changed.includes(path))
+          faults.push('a change was not brought');
     await sleep(25);
   }
 
@@ -465,8 +476,8 @@ async function tryOut({ events }: Case, home: string) {
       if (isSame(now, wanted)) continue;
       const hasFiles = (there: Tree) => [...there.keys()].some((other) => other.startsWith(`${path}/`));
       if (isFolder(now) && !wanted && hasFiles(after)) continue;
-      // a folder that had files comes back only with one of them
-      if (!now && isFolder(wanted) && hasFiles(tree)) continue;
+      // a folder that had files comes back only with one of them, and goes with an agent's file
+      if (!now && isFolder(wanted) && (hasFiles(tree) || hasFiles(before))) continue;
       faults.push(touched.size ? "the agent's work stayed" : "the owner's file was changed");
       story.push(
         `${path} is ${now ? shown(now) : 'nothing'} instead of ${wanted ? shown(wanted) : 'nothing'}`,
@@ -474,11 +485,12 @@ async function tryOut({ events }: Case, home: string) {
     }
   }
 
-  function judgeDeleted(before: Tree, after: Tree, undone = '') {
+  /** What was deleted before a restore point was taken, at `since`, may be back by an agent in that point. */
+  function judgeDeleted(before: Tree, after: Tree, { undone = '', since = 0 } = {}) {
     for (const [path, { text }] of after) {
       const own = documents.filter(({ texts }) => texts.has(text));
       const isNew = path !== undone && ![...before.values()].some((entry) => entry.text === text);
-      if (isNew && own.length && own.every(({ isDeleted }) => isDeleted)) {
+      if (isNew && own.length && own.every(({ deletedAt = -1 }) => deletedAt >= since)) {
         faults.push('what the owner had deleted came back');
         story.push(`${path} was deleted`);
       }
@@ -487,7 +499,9 @@ async function tryOut({ events }: Case, home: string) {
 
   /** "Changes" has to list each text that agents have written and that is there, maybe again after a restore. */
   async function judgeChanges(after: Tree) {
-    const rows = await Promise.all((['maya', 'omar', 'clara', 'nina'] as const).map((who) => changes(whoseIs(who))));
+    const rows = await Promise.all(
+      (['maya', 'omar', 'clara', 'nina'] as const).map((who) => changes(whoseIs(who))),
+    );
     const listed = new Set(rows.flatMap(({ files: all }) => all.map(({ path }) => pathBelow(folder, path))));
     for (const [path, { text }] of after)
       if (
@@ -514,7 +528,7 @@ async function tryOut({ events }: Case, home: string) {
       const { before, after } = (await restoreTo(point.id)) ?? {};
       if (!before || !after || !isFolderThere) continue;
       if (saved.has(point.id)) judgeRestore(point, before, after);
-      judgeDeleted(before, after);
+      judgeDeleted(before, after, { since: saved.get(point.id)?.since ?? Infinity });
     } else if (event.act === 'undo') {
       const rows = (await changes(whoseIs('maya'))).files;
       const row = rows[which % rows.length];
@@ -526,7 +540,7 @@ async function tryOut({ events }: Case, home: string) {
       const changed = differences(before, after);
       noteApps(before, after, true);
       if (!answer.ok) continue;
-      judgeDeleted(before, after, row.name);
+      judgeDeleted(before, after, { undone: row.name });
       for (const path of changed) {
         const isAbove = row.name.startsWith(`${path}/`) && isFolder(after.get(path) ?? before.get(path));
         const isBeside = /\(\d+\)/.test(path) && !before.has(path);
@@ -538,7 +552,7 @@ async function tryOut({ events }: Case, home: string) {
   }
 
   const missing = documents.filter(
-    ({ newest, isDeleted, isReplaced }) => !isDeleted && !isReplaced && !isThere(newest),
+    ({ newest, deletedAt, isReplaced }) => deletedAt === undefined && !isReplaced && !isThere(newest),
   );
   for (const { newest } of missing)
     if (!(await canBeFound(newest, lastPoint))) {
