@@ -288,6 +288,7 @@ async function tryOut({ events }: Case, home: string) {
       places.delete(path);
       const here = all.find((one) => ![...places.values()].includes(one)) ?? all[0];
       if (here) places.set(path, here);
+      if (here && isUndo) delete here.deletedAt;
     }
   }
 
@@ -422,7 +423,10 @@ async function tryOut({ events }: Case, home: string) {
       return undefined;
     }
     saved.set(result.undo_point ?? '', { tree: before, since: happened.length });
-    if (result.failed.length) {
+    // a link can't come back in the place of a folder in which the owner keeps newer work
+    const isKept = (failure: string) =>
+      [...asked].some((path) => path.startsWith(join(base, `${failure.split(': ')[0]}/`)));
+    if (!result.failed.every(isKept)) {
       faults.push('a file could not be restored');
       story.push(`failed: ${result.failed.join(', ')}`);
     }
@@ -468,7 +472,9 @@ async function tryOut({ events }: Case, home: string) {
     for (const path of new Set([...before.keys(), ...after.keys(), ...tree.keys()])) {
       const touched = whoTouched(path);
       const isOwners = touched.delete('owner');
-      const isAsked = [...asked].some((each) => path === each || path.startsWith(`${each}/`));
+      const isAsked = [...asked].some(
+        (each) => `${path}/`.startsWith(`${each}/`) || each.startsWith(`${path}/`),
+      );
       if (isAsked || (isOwners && touched.size)) continue;
       const isInside = !base || path === base || path.startsWith(`${base}/`);
       const wanted = touched.size && isInside ? tree.get(path) : before.get(path);
