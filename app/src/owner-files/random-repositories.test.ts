@@ -622,6 +622,6 @@ test('a restore or an undo after random work in a repository loses nothing', { t
       return [0, 1, 2, 3].map((which) => ({ ...failing, events, which }));
     });
   expect(
-    await failuresOf({ known: knownCases(), make: makeCase, tryOut, simpler, lineOf, atOnce: 6, few: 4 }),
+    await failuresOf({ known: knownCases(), make: makeCase, tryOut, simpler, lineOf, atOnce: 8, few: 1 }),
   ).toBe('');
 });
