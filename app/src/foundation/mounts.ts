@@ -1,5 +1,5 @@
 // Reads which disks are mounted where. A disk that is mounted twice gives each of its files a second path.
-import { readFileSync, readlinkSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync, realpathSync } from 'node:fs';
 
 /** Types of file systems that other computers can write to as well. */
 const NETWORK =
@@ -20,9 +20,15 @@ const SHARES_BLOCKS = /^(btrfs|xfs|bcachefs|zfs|ocfs2)$/;
 /** How long the table of mounts is reused, since reading it is slow. */
 const TABLE_TRUSTED_MS = 1000;
 
+/** Links to all disks by the numbers that they got when they were formatted. */
+const BY_NUMBER = '/dev/disk/by-uuid';
+
 interface Mount {
   place: string;
+  /** The device number, which the next memory stick may get too. */
   disk: string;
+  /** What is mounted: "/dev/sdb1" for example, or the address of a folder on another computer. */
+  source: string;
   type: string;
   /** Which folder of the disk is mounted at `place`. */
   folder: string;
@@ -52,8 +58,37 @@ export function diskAt(real: string): string {
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
 }
 
-/** The folder at which the disk of a real path is mounted; empty for the root, and on other systems than Linux. */
-export const mountedAt = (real: string) => mountAbove(real, readMounts(mountTable('self')));
+/**
+ * The folder at which the disk of a real path is mounted and, after a null character, the disk's number if it has one:
+ * memory cards of two cameras may have the same name, and so the same folder. Empty for the root, and on other systems
+ * than Linux.
+ */
+export function mountedAt(real: string): string {
+  const mounts = readMounts(mountTable('self'));
+  const place = mountAbove(real, mounts);
+  return place && named(place, mounts.get(place)?.ofDisk[0]);
+}
+
+/** Compares two texts of `mountedAt`. The system may not always know a disk's number. */
+export function isSameDisk(a: string, b: string): boolean {
+  const [[place, number], [otherPlace, otherNumber]] = [a.split('\0'), b.split('\0')];
+  return place === otherPlace && (!number || !otherNumber || number === otherNumber);
+}
+
+function named(place: string, mount: Mount | undefined): string {
+  const number = numberOf(mount?.source ?? '');
+  return number ? `${place}\0${number}` : place;
+}
+
+function numberOf(source: string): string {
+  if (!source.startsWith('/dev/')) return '';
+  try {
+    const device = realpathSync(source);
+    return readdirSync(BY_NUMBER).find((name) => realpathSync(`${BY_NUMBER}/${name}`) === device) ?? '';
+  } catch {
+    return ''; // a disk that is just being removed, or a system without these links
+  }
+}
 
 /** The folders in which a disk with this device number is mounted. */
 export const placesOfDisk = (disk: string) => mountsOf(disk, presentMounts()).map(({ place }) => place);
@@ -61,7 +96,12 @@ export const placesOfDisk = (disk: string) => mountsOf(disk, presentMounts()).ma
 /** The disks mounted below a real folder, each with a text that identifies the disk. */
 export function disksBelow(folder: string): Map<string, string> {
   const disks = [...readMounts(mountTable('self'))].filter(([place]) => place.startsWith(`${folder}/`));
-  return new Map(disks.map(([place, mount]) => [place, `${mount.ofDisk[0]?.disk} ${mount.folder}`]));
+  return new Map(
+    disks.map(([place, { ofDisk, folder }]) => [
+      place,
+      `${ofDisk[0]?.disk} ${folder}${named('', ofDisk[0])}`,
+    ]),
+  );
 }
 
 const typeAt = (real: string, mounts: MountTable) => mounts.get(mountAbove(real, mounts))?.type ?? '';
@@ -138,8 +178,10 @@ export function readMounts(table: string): MountTable {
   const mounts = table.split('\n').flatMap((line): Mount[] => {
     const [facts = '', more = ''] = line.split(' - '); // the number of options before " - " varies
     const [, , disk = '', folder, place] = facts.split(' ').map(plainText);
-    const [type = ''] = more.split(' ');
-    return folder && place ? [{ disk, type, folder: withoutEnd(folder), place: withoutEnd(place) }] : [];
+    const [type = '', source = ''] = more.split(' ').map(plainText);
+    return folder && place
+      ? [{ disk, source, type, folder: withoutEnd(folder), place: withoutEnd(place) }]
+      : [];
   });
   return new Map(
     mounts.map(({ place, disk, type, folder }) => [

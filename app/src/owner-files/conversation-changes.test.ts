@@ -647,6 +647,25 @@ test('what an agent deleted in an encrypted folder comes back only while that is
   expect(await preview(id)).toEqual({ ok: false, reason: 'disk_away' });
 });
 
+test('photos that an agent deleted from a memory card come back to that card, not to another of the same name', async () => {
+  const { folder, at } = await makePlace({ 'EOS/1.jpg': 'mine' });
+  const insert = (number: string) => {
+    vi.mocked(disksBelow).mockReturnValue(new Map([[at('EOS'), `8:17 ${number}`]]));
+    vi.mocked(mountedAt).mockImplementation((path) =>
+      path.startsWith(at('EOS')) ? `${at('EOS')}\0${number}` : '',
+    );
+  };
+  onTestFinished(() => [disksBelow, mountedAt].forEach((mocked) => vi.mocked(mocked).mockReset()));
+  insert('4A21-0F3C');
+  await agentRuns(folder, () => rmSync(at('EOS/1.jpg')));
+  const [{ id }] = (await list()) as [CheckpointSummary];
+  insert('77B0-1E55');
+  expect(await preview(id)).toEqual({ ok: false, reason: 'disk_away' });
+  await expect(undo(talk, at('EOS/1.jpg'))).rejects.toThrow('closed');
+  insert('4A21-0F3C');
+  expect(await restore(id)).toMatchObject({ ok: true, came_back: 1 });
+});
+
 test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
   'what arrives while a command runs is asked about if the command has written less',
   async () => {

@@ -2,7 +2,7 @@
 import { dirname, join } from 'node:path';
 import { access, constants, entriesOf, lstat, stat } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
-import { mountedAt } from '../foundation/mounts.ts';
+import { isSameDisk, mountedAt } from '../foundation/mounts.ts';
 import { realPath } from '../foundation/real-path.ts';
 
 /** By what a folder is recognised after it was renamed. */
@@ -13,7 +13,7 @@ export interface FolderIdentity {
   folder_born: number;
   /** The folder's number on its disk. */
   folder_inode?: number;
-  /** Where the folder's disk was mounted. Missing in older records. */
+  /** The folder's disk and where it was mounted, see `mountedAt`. Missing in older records. */
   folder_disk?: string;
 }
 
@@ -23,11 +23,12 @@ export async function identityOf(folder: string): Promise<FolderIdentity> {
 }
 
 /**
- * Whether the folder's disk is away, or the encrypted folder closed. An empty folder may be at the same path then: what is
- * written there would be readable for everybody, and often the disk can't be mounted over it any more.
+ * Whether the folder's disk is away, or the encrypted folder closed. Another disk may be at the same path then, or an
+ * empty folder: what is written there would be readable for everybody, and often the disk can't be mounted over it any
+ * more.
  */
 export const isDiskAway = ({ folder, folder_disk }: { folder: string; folder_disk?: string | undefined }) =>
-  folder_disk !== undefined && mountedAt(folder) !== folder_disk;
+  folder_disk !== undefined && !isSameDisk(mountedAt(folder), folder_disk);
 
 /** Whether a folder was deleted, rather than renamed or removed with its disk. */
 export async function isDeleted({ folder, folder_born, folder_inode }: FolderIdentity): Promise<boolean> {

@@ -20,7 +20,7 @@ import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts'
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
-import { changedAt, disksBelow } from '../foundation/mounts.ts';
+import { changedAt, disksBelow, mountedAt } from '../foundation/mounts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { cut } from '../shared/cut.ts';
@@ -80,7 +80,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
-  /** Where other disks were mounted inside the folder. */
+  /** Other disks that were mounted inside the folder, as `mountedAt` names them, but with relative paths. */
   disks?: string[];
   /** Files brought back by the restore that this point can undo. They are newer than the point, despite old times. */
   brought_back?: string[];
@@ -352,7 +352,9 @@ const unchangedMark = (id: string) => join(home, id, 'unchanged');
 
 async function newPoint(request: PointRequest): Promise<Checkpoint> {
   const now = new Date();
-  const disks = [...disksBelow(request.folder).keys()].map((place) => pathBelow(request.folder, place));
+  const disks = [...disksBelow(request.folder).keys()].map((place) =>
+    pathBelow(request.folder, mountedAt(place)),
+  );
   return {
     id: `cp_${now.getTime().toString(36)}_${randomUUID().slice(0, 8)}`,
     at: now.toISOString(),

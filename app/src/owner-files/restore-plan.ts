@@ -51,6 +51,8 @@ export interface Restorable {
   folder: string;
   /** Whether a path lies on a disk inside the folder that isn't mounted now. The `point` lists nothing there. */
   isAway(rel: string): boolean;
+  /** Whether the restore point has files of such a disk. */
+  lacksFiles: boolean;
 }
 
 export interface RemovalPlan {
@@ -89,12 +91,16 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
     point: away.length ? present : { ...point, manifest: point.manifest },
     folder,
     isAway: (rel) => Boolean(isAway(rel)),
+    lacksFiles: present.manifest.length < point.manifest.length,
   };
 }
 
 /** The paths of disks that were mounted inside the folder and are away now. */
 const disksAway = ({ folder, disks = [] }: Checkpoint) =>
-  disks.filter((rel) => isDiskAway({ folder: join(folder, rel), folder_disk: join(folder, rel) }));
+  disks.flatMap((disk) => {
+    const [rel = ''] = disk.split('\0');
+    return isDiskAway({ folder: join(folder, rel), folder_disk: join(folder, disk) }) ? rel : [];
+  });
 
 /** Whether the disk of a file in the restore point's folder is away: what is written there now isn't on that disk. */
 export const isAwayFrom = (point: Checkpoint, place: string) =>
@@ -617,7 +623,7 @@ export async function stateOf({ point, folder }: Restorable, rel: string): Promi
 const savedInodes = new WeakMap<Checkpoint, Map<string, number | undefined>>();
 
 /** Whether another folder was moved to where a file's folder was. The files in a moved folder keep all their times. */
-function isInOtherFolder({ point, folder }: Omit<Restorable, 'isAway'>, rel: string): boolean {
+function isInOtherFolder({ point, folder }: Pick<Restorable, 'point' | 'folder'>, rel: string): boolean {
   const inodes = savedInodes.get(point) ?? new Map(point.folders?.map((each) => [each.rel, each.inode]));
   savedInodes.set(point, inodes);
   for (let parent = dirname(rel); parent !== '.'; parent = dirname(parent)) {

@@ -114,7 +114,7 @@ export async function preview(id: string): Promise<RestorePreview | RestoreRefus
   return withFoldersOpen(target.folder, foldersOf(target), () => planFor(target));
 }
 
-async function planFor(target: Restorable): Promise<RestorePreview> {
+async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefusal> {
   const { id, folder, at, manifest } = target.point;
   const {
     files,
@@ -124,6 +124,8 @@ async function planFor(target: Restorable): Promise<RestorePreview> {
     ownDates: ____,
     ...plan
   } = await planRestore(target);
+  // what has changed on the disk that is away would be called unchanged
+  if (!files.length && target.lacksFiles) return { ok: false, reason: 'disk_away' };
   const countOf = (act: PlannedFile['does']) => files.filter(({ does }) => does === act).length;
   const counts = { restore: countOf('replace'), bring_back: countOf('recreate'), remove: countOf('remove') };
   const agents = files.filter(({ yours }) => !yours);
