@@ -376,7 +376,7 @@ async function tryOut({ events }: Case, home: string) {
     const open = placeOf(whoseIs('nina'))?.copy;
     if (!open) return;
     const [before, copy] = [read(), readTree(open.path)];
-    const { failed } = await bringBack(whoseIs('nina'));
+    const { failed, both } = await bringBack(whoseIs('nina'));
     const after = read();
     for (const { id } of await pointsOf())
       if (!saved.has(id)) saved.set(id, { tree: before, since: happened.length });
@@ -385,7 +385,8 @@ async function tryOut({ events }: Case, home: string) {
     tell(`brought, failed: ${failed.join(', ')}`, changed, after);
     for (const path of changed) {
       const [was, had] = [before.get(path), common.get(path)];
-      if (!isFolder(was) && was?.text !== had?.text) faults.push('what was brought replaced newer work');
+      if (!isFolder(was ?? after.get(path)) && was?.text !== had?.text)
+        faults.push('what was brought replaced newer work');
       if (!after.has(path)) places.delete(path);
     }
     common = new Map([...common, ...changed.map((path): [string, Entry] => [path, after.get(path)!])]);
@@ -396,7 +397,11 @@ async function tryOut({ events }: Case, home: string) {
         before.get(path)?.text === common.get(path)?.text &&
         after.get(path)?.text !== text
       )
-        if (!isFolder(copy.get(path)) && before.get(path)?.mode !== 0 && !changed.includes(path))
+        if (
+          !isFolder(copy.get(path)) &&
+          before.get(path)?.mode !== 0 &&
+          ![...changed, ...both].includes(path)
+        )
           faults.push('a change was not brought');
     await sleep(25);
   }
