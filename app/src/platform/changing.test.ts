@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
 import { createServer, type AddressInfo, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -154,6 +155,18 @@ test('what has left is heard to its end: the same once more gets that answer, an
   expect(await api('POST', '/api/order', {})).toMatchObject({ done: 3 });
   expect(await api('POST', '/api/order', {})).toMatchObject({ done: 4 });
   expect(question).not.toHaveBeenCalled();
+});
+
+test('a stream whose page was left before its first answer is cut off when that comes', async () => {
+  const asked: ServerResponse[] = [];
+  await startPlatform((_request, response) => void asked.push(response));
+  const page = new AbortController();
+  const stream = request('/api/stream', { method: 'POST', json: {}, signal: page.signal });
+  const answer = await vi.waitUntil(() => asked[0]);
+  page.abort();
+  await expect(stream).rejects.toMatchObject({ name: 'AbortError' });
+  answer.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: 1\n\n');
+  await vi.waitUntil(() => answer.closed && !areUnderway());
 });
 
 test('an answer that came after its page and its deadline is there for the next page', async () => {

@@ -166,9 +166,11 @@ async function sendToTheEnd(
   try {
     const answer = await go(connection.signal);
     if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);
-    if (isStream(answer) && !signal?.aborted) {
+    if (isStream(answer)) {
       // a stream is cut off if the caller aborts; any other answer is read to the end even then
-      signal?.addEventListener('abort', () => connection.abort(signal.reason), { once: true });
+      const cutOff = () => connection.abort(signal?.reason);
+      if (signal?.aborted) cutOff();
+      signal?.addEventListener('abort', cutOff, { once: true });
       return watchedStream(answer, {
         ended: () => noteAnswer(one),
         broken(thrown) {
