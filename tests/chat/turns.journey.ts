@@ -183,6 +183,7 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await openAgent(app, 'agent-ben');
   await expect.poll(() => app.page.locator(notice).isVisible()).toBe(false);
   await switchTo(app, 'Levi Garden Design');
+  await app.text('#chat-title').toContain('Levi Garden Design');
   await switchTo(app, 'Olive Street Bakery');
   await openAgent(app, of120.agentId);
   await app.page.locator('#notice-bar .primary').click();

@@ -18,7 +18,7 @@ test('keys pressed while the palette and the settings load reach them, and both 
   platform.answer('GET /api/agents/operations', { never: true });
   const app = await openApp({ platform });
   const { page } = app;
-  await page.locator('#agent-search').focus();
+  await page.locator('#agent-search').click();
   await expect
     .poll(async () => [await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')])
     .toEqual([false, false]);
