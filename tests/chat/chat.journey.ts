@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { talkToBen, typedMessage } from '../support/chat-journeys.ts';
 import { answered, openAgent, pieces, write } from '../support/chat.ts';
 import { paste } from '../support/composer.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 
@@ -152,6 +153,25 @@ test('coming back in the middle of a reply shows it from its first word, and the
   await answered(app);
   await app.texts(rows).toEqual(['#slow 8', pieces(8)]);
   await expect.poll(() => page.locator('#activity').isVisible()).toBe(false);
+});
+
+test('a message stays if the owner sent it while the conversation that the live team opens was still being read', async () => {
+  const app = await talkToBen();
+  const { page, platform } = app;
+  await write(app, '#slow 1');
+  await answered(app);
+  const messages = 'GET /api/agents/{agent}/conversations/{id}/messages';
+  const id = platform.requests(messages).at(-1)!.path.split('/').at(-2)!;
+  const body = await app.qv2.listMessages('agent-ben', id);
+  const asked = platform.requests(messages).length;
+  const answerLate = holdNext(app, messages, { body });
+  app.tellWindow('team:open-agent', 'agent-ben', id);
+  await expect.poll(() => platform.requests(messages).length).toBe(asked + 1);
+  await write(app, '#slow 20');
+  await app.text(growing).toContain('Piece 1.');
+  answerLate();
+  await app.text(growing).toContain(pieces(5));
+  expect(await page.locator('#messages .msg.user .body').allInnerTexts()).toEqual(['#slow 1', '#slow 20']);
 });
 
 test('a first message that is still on its way when the owner comes back shows with its reply', async () => {

@@ -77,8 +77,10 @@ export async function catchUpWith(agentId: string, conversationId: string): Prom
   await goToConversation(agentId, conversationId);
   if (!wasOpen) return;
   const here = stillHere('conversation');
+  const written = transcript().ownMessages().length;
   const answer = await own.listMessages(agentId, conversationId).catch(() => undefined);
-  if (!answer || !here()) return;
+  // if the owner has written here meanwhile, this list would remove the message; the end of its run brings a newer one
+  if (!answer || !here() || transcript().ownMessages().length > written) return;
   transcript().paint(answer.messages ?? []);
   const runId = answer.active_run?.id;
   if (runId && String(runId) !== state.run.runId) restoreActiveRun(answer.active_run);
