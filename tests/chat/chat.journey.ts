@@ -157,7 +157,7 @@ test('coming back in the middle of a reply shows it from its first word, and the
 
 test('a message stays if the owner sent it while the conversation that the live team opens was still being read', async () => {
   const app = await talkToBen();
-  const { page, platform } = app;
+  const { platform } = app;
   await write(app, '#slow 1');
   await answered(app);
   const messages = 'GET /api/agents/{agent}/conversations/{id}/messages';
@@ -167,11 +167,11 @@ test('a message stays if the owner sent it while the conversation that the live 
   const answerLate = holdNext(app, messages, { body });
   app.tellWindow('team:open-agent', 'agent-ben', id);
   await expect.poll(() => platform.requests(messages).length).toBe(asked + 1);
-  await write(app, '#slow 20');
+  await write(app, '#slow 3000');
   await app.text(growing).toContain('Piece 1.');
   answerLate();
   await app.text(growing).toContain(pieces(5));
-  expect(await page.locator('#messages .msg.user .body').allInnerTexts()).toEqual(['#slow 1', '#slow 20']);
+  await app.texts('#messages .msg.user .body').toEqual(['#slow 1', '#slow 3000']);
 });
 
 test('a first message that is still on its way when the owner comes back shows with its reply', async () => {
