@@ -66,8 +66,9 @@ export async function mappedAmong(files: string[]): Promise<string[]> {
 
 /** Whether a program has the file open. Programs of other accounts count only if they may be writing it. */
 export async function isOpenAnywhere(file: string): Promise<boolean> {
-  const holders = await holdersAmong(new Set([file]), openFilesOf);
-  return holders.size > 0 || (await openForWriting([file])).size > 0;
+  const holders = (await holdersAmong(new Set([file]), openFilesOf)).get(file) ?? [];
+  // a program may only have an earlier file of that name open, which an agent has deleted
+  return holders.some(({ hasOld }) => !hasOld) || (await openForWriting([file])).size > 0;
 }
 
 async function holdersAmong(wanted: Set<string>, filesOf: (pid: string) => OpenFile[]) {

@@ -275,8 +275,15 @@ async function placeOnOtherDisk() {
 
 const hasOtherDisk = existsSync('/dev/shm') && statSync('/dev/shm').dev !== statSync(tmpdir()).dev;
 
-test.runIf(hasPython).each(['restore', 'undo', ...(hasOtherDisk ? ['restore on another disk'] : [])])(
-  'orders that a shop takes after an agent has deleted its database come back (%s)',
+const waysBack = [
+  'restore',
+  'undo',
+  'restore after "sed -i"',
+  ...(hasOtherDisk ? ['restore on another disk'] : []),
+];
+
+test.runIf(hasPython).each(waysBack)(
+  'orders that a shop takes after an agent has deleted or replaced its database come back (%s)',
   async (way) => {
     const { folder, at } = await (way.includes('disk') ? placeOnOtherDisk() : makePlace({ page: 'old' }));
     const shop = `import sqlite3, signal, time
@@ -295,7 +302,9 @@ while True: time.sleep(.05)`;
     });
     await expect.poll(() => existsSync(at('open'))).toBe(true);
     const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
-    for (const part of ['', '-wal', '-shm']) rmSync(at(`shop.db${part}`));
+    const parts = ['', '-wal', '-shm'].map((part) => at(`shop.db${part}`));
+    if (way.includes('sed')) execFileSync('sed', ['-i', 's/colour/color/', ...parts]);
+    else for (const part of parts) rmSync(part);
     await end?.();
     process.kill(pid, 'SIGUSR1');
     await expect.poll(() => existsSync(at('taken'))).toBe(true);

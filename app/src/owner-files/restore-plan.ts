@@ -254,8 +254,10 @@ export async function planRestore(
     const copy = deleted || work.owners;
     // newer versions of files that an earlier restore has put back: they are still where an agent had moved them
     if (removes) movedAway.push(...moved);
-    if (!copy || (await isSameDatabase(copy, place, point.id))) return;
-    if ((await compareBytes(copy, place)) !== 'changed') return;
+    if (!copy) return;
+    // the latest orders may be in a database's journal alone, so its own bytes don't tell
+    const isSame = await isSameDatabase(copy, place, point.id);
+    if (isSame ?? (await compareBytes(copy, place)) !== 'changed') return;
     newer.set(rel, copy);
     const file: PlannedFile = known ?? { rel, does: 'replace', seen: await versionMark(place) };
     reverted.push(isMixed || isUnsure ? { ...file, yours: 'maybe' } : file);
