@@ -637,7 +637,7 @@ test('what an agent deleted in an encrypted folder comes back only while that is
   isOpen(false);
   const [{ id }] = (await list()) as [CheckpointSummary];
   expect(await preview(id)).toMatchObject({ files: [{ rel: 'notes' }] });
-  await expect(undo(talk, at('safe/taxes'))).rejects.toThrow('closed');
+  expect(await undo(talk, at('safe/taxes'))).toEqual({ ok: false, reason: 'disk_away' });
   expect(await restore(id)).toMatchObject({ ok: true, came_back: 1 });
   expect(readFolder(folder)).toEqual({ notes: 'old' });
 
@@ -661,7 +661,7 @@ test('photos that an agent deleted from a memory card come back to that card, no
   const [{ id }] = (await list()) as [CheckpointSummary];
   insert('77B0-1E55');
   expect(await preview(id)).toEqual({ ok: false, reason: 'disk_away' });
-  await expect(undo(talk, at('EOS/1.jpg'))).rejects.toThrow('closed');
+  expect(await undo(talk, at('EOS/1.jpg'))).toEqual({ ok: false, reason: 'disk_away' });
   insert('4A21-0F3C');
   expect(await restore(id)).toMatchObject({ ok: true, came_back: 1 });
 });

@@ -152,8 +152,7 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
     const file = await changedFile(whose, id);
     if (!file) return refusal('not_found');
     const point = await pointHolding(file.before);
-    if (point && isAwayFrom(point, file.place))
-      throw new Error(`The disk of ${file.place} isn't connected, or the encrypted folder is closed.`);
+    if (point && isAwayFrom(point, file.place)) return refusal('disk_away');
     const isTaken = await isNameTaken(file);
     if (isTaken && !force) return refusal('changed_since');
     if (file.isBeneath || isTaken) return undoBeside(file, whose);

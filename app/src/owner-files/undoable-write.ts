@@ -88,8 +88,7 @@ export function takeBack(written: LocalFacts & { saved_path: string }, force: bo
   return fileTurns
     .take([writtenForm(place)], async () => {
       if (resolved_path && exactPlace(saved_path) !== resolved_path) return refusal('changed_since');
-      if (isDiskAway({ folder: place, folder_disk: written.disk }))
-        return refusal('io_error', "the disk isn't connected, or the encrypted folder is closed");
+      if (isDiskAway({ folder: place, folder_disk: written.disk })) return refusal('disk_away');
       const seen = await digestNow(place);
       const answer = objection(seen, written, force) ?? (await putBack(place, written, seen));
       await sawWrite(place);

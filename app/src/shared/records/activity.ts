@@ -37,7 +37,13 @@ export interface ActivityQuery {
 }
 
 export type UndoRefusal =
-  'not_found' | 'already_undone' | 'nothing_to_undo' | 'changed_since' | 'io_error' | 'backup_gone';
+  | 'not_found'
+  | 'already_undone'
+  | 'nothing_to_undo'
+  | 'changed_since'
+  | 'io_error'
+  | 'backup_gone'
+  | 'disk_away';
 
 export type UndoAnswer =
   | { ok: true; restored: 'previous' | 'removed'; saved_path: string }

@@ -107,6 +107,7 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
   else if (asks) sayAside(() => t(asks));
   else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));
   else if (answer.reason === 'nothing_to_undo') sayAside(() => t('undo_refused_nothing_to_undo'));
+  else if (answer.reason === 'disk_away') sayAside(() => t('restore_refused_disk_away'));
   else if (answer.reason === 'changed_since') sayAside(() => t('undo_refused_changed_since'));
   else sayAside(() => friendlyError(answer.detail || answer.reason));
   return Boolean(asks);

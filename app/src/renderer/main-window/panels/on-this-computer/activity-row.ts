@@ -103,6 +103,7 @@ function undoButton(id: string, warn: (warns: boolean) => void, onUndone: () => 
     const { reason, detail } = answer;
     if (reason === 'changed_since' && !force) return forced.arm();
     if (reason === 'io_error') return sayWhy(control, () => friendlyError(detail, 'err_file_unusable'));
+    if (reason === 'disk_away') return sayWhy(control, () => t('restore_refused_disk_away'));
     sayWhy(control, () => t(`undo_refused_${reason}`));
     retire(control);
   }
