@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { openAgent } from '../support/chat.ts';
 import { speak } from '../support/frame.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import {
   card,
@@ -135,6 +137,31 @@ test('a refused command stays in its box, and a paused agent can be activated th
   await canvas.getByRole('switch').click();
   await expect.poll(() => canvas.locator('#cmd textarea').isEnabled()).toBe(true);
   await expect.poll(() => card(canvas, 'agent-school-12').getAttribute('class')).not.toContain('s-off');
+});
+
+test('a command opens its conversation when it is accepted, unless the owner has gone on to another one', async () => {
+  const app = await openBoard();
+  const { canvas, page, platform, text } = app;
+  const command = async (agentId: string) => {
+    await fromMenu(canvas, agentId, 'New task for this agent');
+    await canvas.locator('#cmd textarea').fill('#slow 1');
+    await canvas.keyboard.press('Enter');
+  };
+  await command('agent-school-9');
+  await text('#chat-title').toContain('Kim Park');
+
+  const start = 'POST /api/agents/{agent}/chat/start';
+  const accept = holdNext(app, start);
+  await command('agent-school-4');
+  await expect.poll(() => platform.requests(start)).toHaveLength(2);
+  await canvas.evaluate(() => void dispatchEvent(new Event('blur'))); // as a real press in the chat does
+  await openAgent(app, 'agent-school-8');
+  await page.locator('#input').click();
+  await page.keyboard.type('For Omer');
+  accept();
+  await card(canvas, 'agent-school-4').locator('.ans').waitFor({ timeout: 20_000 });
+  await text('#chat-title').toContain('Omer Dayan');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('For Omer');
 });
 
 test('a card moved by hand makes an arrangement that stands after a reload', async () => {

@@ -72,7 +72,7 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
 
 /**
  * Shows a message that was just sent. On the site the panel shows it at once; in the app the chat opens once the
- * platform has accepted it.
+ * platform has accepted it, if the owner still waits for that.
  */
 function showAsSent(message: OnTheWay, useConv: boolean) {
   const { agentId, isQueued } = message;
@@ -89,16 +89,34 @@ async function settle(
   sending: Promise<Sent>,
 ) {
   const { id, agentId } = message;
+  const hasWaited = ownerWaits();
   const sent = await sending;
   onTheWay.delete(message);
   if (sent === true) {
     attSent(agentId, files);
     const convId = S.conv.get(agentId);
-    if (convId && desktop) convOpen(agentId, convId);
+    if (convId && desktop && hasWaited()) convOpen(agentId, convId);
   } else {
     if (sent.error && !showInPanel(agentId, sent.error)) toast(sent.error);
     attGoing(agentId, files, false);
     keepDraft(agentId, id, text, act);
   }
   onTheWayChanged.tell(agentId);
+}
+
+/**
+ * Returns a function that says whether the owner has done nothing here since, and hasn't gone to the chat. Otherwise
+ * the chat would turn to another agent while the owner writes in it.
+ */
+function ownerWaits(): () => boolean {
+  const over = new AbortController();
+  const end = () => over.abort();
+  const { signal } = over;
+  for (const sign of ['pointerdown', 'keydown']) addEventListener(sign, end, { capture: true, signal });
+  addEventListener('blur', end, { signal }); // without `capture`, which would also hear when a text box loses the focus
+  return () => {
+    const isWaiting = !signal.aborted;
+    end();
+    return isWaiting;
+  };
 }
