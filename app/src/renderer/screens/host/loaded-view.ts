@@ -8,7 +8,7 @@ import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText, type Fallback } from './failed-call.ts';
 import type { Keeping } from './remembered-answers.ts';
-import { changesMade } from './platform-calls.ts';
+import { readUpToDate } from './platform-calls.ts';
 import { refreshes } from './refreshing.ts';
 import { repaint } from './repaint.ts';
 
@@ -51,12 +51,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   async function load({ onlyNews = false } = {}) {
     begunAt = performance.now();
     const isWanted = begin();
-    /** Reads again if the owner has changed something meanwhile, which the first answer may not contain. */
-    async function answer() {
-      const before = changesMade();
-      const first = await read.load();
-      return before === changesMade() || !isWanted() ? first : read.load();
-    }
+    const answer = () => readUpToDate(read.load, isWanted);
     function paint(answer: Answer, remembered: boolean) {
       if (!isWanted()) return;
       const isNews = !onlyNews || !isEqual({ answer, remembered }, latest);

@@ -16,9 +16,15 @@ export interface LeftPlace {
   why(failure: unknown): string;
 }
 
+/** How many changes the platform has answered in this window. */
 let changes = 0;
-/** How many changes the platform has answered in this window. If it grows during a read, that answer may be outdated. */
-export const changesMade = () => changes;
+
+/** Reads, and once more if the owner has changed something meanwhile, which the first answer may not contain. */
+export async function readUpToDate<Answer>(load: () => Promise<Answer>, isWanted: () => boolean) {
+  const before = changes;
+  const first = await load();
+  return before === changes || !isWanted() ? first : load();
+}
 
 export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place: Partial<LeftPlace> = {}) {
   const { business } = opening;

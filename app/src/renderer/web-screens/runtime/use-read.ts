@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { lifeOf } from '../../screens/host/index.ts';
+import { lifeOf, readUpToDate } from '../../screens/host/index.ts';
 
 export interface Read<Answer> {
   /** Undefined until the answer has come, or after a failure if there was no earlier answer. */
@@ -31,7 +31,7 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
       if (!isWanted) return;
       if (!quiet) setState({ key });
       try {
-        const data = await current.current.load();
+        const data = await readUpToDate(current.current.load, isWanted);
         if (isWanted()) setState({ key, data });
       } catch (error) {
         if (isWanted())

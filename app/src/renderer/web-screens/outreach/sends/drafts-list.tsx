@@ -4,7 +4,7 @@ import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { useWords } from '../words.ts';
 import { channelLabel, type CampaignDraft } from './campaign-records.ts';
-import { usePages } from './use-pages.ts';
+import { usePages } from '../use-pages.ts';
 
 /** The campaign drafts, in a section that folds. Nothing is shown if there are none. */
 export function CampaignDraftsList({ view }: { view: View }) {

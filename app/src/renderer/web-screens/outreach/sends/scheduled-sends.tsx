@@ -27,7 +27,7 @@ import { askHowToResume } from './resuming.ts';
 import { SendActions } from './send-actions.tsx';
 import { SendCard, SendStatus, timeOf } from './send-card.tsx';
 import type { ScheduledQuery } from './sends-api.ts';
-import { usePages } from './use-pages.ts';
+import { usePages } from '../use-pages.ts';
 
 /** On a narrower screen the table has no columns: the one with a send's actions would be out of sight. */
 const COLUMNS_FROM = 1000;

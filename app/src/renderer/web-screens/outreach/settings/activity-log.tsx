@@ -1,7 +1,8 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { ErrorLine, formatPlatformTime, Icon, Ltr, Options, Placeholder, Table } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
+import { usePages } from '../use-pages.ts';
 import type { ActivityAttempt, AREAS } from './activity-records.ts';
 
 /** The platform's log of attempts to change or send something, so that the owner can check before trying again. */
@@ -11,11 +12,10 @@ export default function AudienceActivityLog() {
   const [filter, setFilter] = useState({ status: '', source: '', isForAll: false });
   const { status, source, isForAll } = filter;
   const admin = useRead('admin', () => api.isAdministrator().catch(() => false));
-  const read = useRead(JSON.stringify(filter), () => api.activity(isForAll, status, source));
-  const latest = useRef(read.data);
-  latest.current = read.data;
-  const [olderError, setOlderError] = useState('');
-  const [isLoadingOlder, setLoadingOlder] = useState(false);
+  const { read, rows, hasMore, loadMore, isLoadingMore, moreError } = usePages(
+    JSON.stringify(filter),
+    (_offset, before) => api.activity(isForAll, status, source, before),
+  );
 
   const outcomes: Record<string, string> = {
     started: say('No completion receipt'),
@@ -40,26 +40,9 @@ export default function AudienceActivityLog() {
     external_events: say('External events'),
   };
   const time = (ms: number) => formatPlatformTime(new Date(ms).toISOString(), lang, { seconds: true });
-  const { attempts = [], nextBefore = '', diagnostics } = read.data ?? {};
+  const { diagnostics } = read.data ?? {};
 
-  async function loadMore() {
-    const shown = read.data;
-    if (!shown) return;
-    setLoadingOlder(true);
-    setOlderError('');
-    try {
-      const older = await api.activity(isForAll, status, source, shown.nextBefore);
-      // dropped if the list was read again while these older entries were loading
-      if (latest.current === shown) read.put({ ...older, attempts: [...shown.attempts, ...older.attempts] });
-    } catch (failure) {
-      if (latest.current === shown) setOlderError(Object(failure).message);
-    }
-    setLoadingOlder(false);
-  }
-  function narrow(change: Partial<typeof filter>) {
-    setFilter({ ...filter, ...change });
-    setOlderError('');
-  }
+  const narrow = (change: Partial<typeof filter>) => setFilter({ ...filter, ...change });
   const choice = (label: string, all: string, words: Record<string, string>, value: string, name: string) => (
     <select aria-label={label} value={value} onChange={({ target }) => narrow({ [name]: target.value })}>
       <option value="">{all}</option>
@@ -124,7 +107,7 @@ export default function AudienceActivityLog() {
       {read.data && (
         <Table
           label={say('Activity & issues')}
-          rows={attempts}
+          rows={rows}
           empty={say('No attempts found for these filters.')}
           columns={[
             { id: 'time', label: say('Time'), cell: ({ startedAt }) => time(startedAt) },
@@ -158,13 +141,13 @@ export default function AudienceActivityLog() {
           }}
         />
       )}
-      {olderError && (
+      {moreError !== undefined && (
         <p className="failure" role="alert">
-          {olderError}
+          {Object(moreError).message}
         </p>
       )}
-      {nextBefore && (
-        <button type="button" disabled={isLoadingOlder} onClick={loadMore}>
+      {hasMore && (
+        <button type="button" disabled={isLoadingMore} onClick={loadMore}>
           {say('Load more')}
         </button>
       )}

@@ -44,7 +44,8 @@ function readDiagnostics(value: unknown) {
 export function readActivity(answer: unknown) {
   const { attempts, next_before, diagnostics } = asRecord(answer);
   return {
-    attempts: asList(attempts).map(readAttempt),
+    rows: asList(attempts).map(readAttempt),
+    hasMore: Boolean(next_before),
     nextBefore: asText(next_before),
     diagnostics: diagnostics ? readDiagnostics(diagnostics) : undefined,
   };
