@@ -3,10 +3,11 @@
  * between and at the end the owner restores the folder or undoes a change. Every line names who wrote it, so the test
  * knows what has to be there afterwards. `failuresOf` tells how to try more cases.
  */
+import '../../../tests/support/no-other-programs.ts';
 import * as files from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   ACTIONS,
   differences,
@@ -30,36 +31,6 @@ import { openCopy } from './private-copy.ts';
 import { list, preview, restore } from './restore-points.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { choose } from './work-places.ts';
-
-// Looking for other programs takes most of the time, and here there are none.
-vi.mock('../foundation/programs-using-files.ts', async (original) => ({
-  ...(await original<object>()),
-  agentsOpenFiles: async () => [],
-  haveAnyEnded: () => false,
-  agentsStillUse: async () => false,
-  holdersOf: async () => new Map(),
-  othersAreIn: async () => false,
-  ownersOpenFiles: async () => [],
-  ownersWriters: async () => new Map(),
-  refuseIfOpen: async () => {},
-  savedBeside: async () => 0,
-  savedByEditors: () => [],
-  seePrograms: async () => new Map(),
-  serversHaveWritten: async () => false,
-  writtenSoFar: async () => new Map(),
-}));
-vi.mock('../foundation/open-elsewhere.ts', () => ({ openForWriting: async () => new Set() }));
-vi.mock('../foundation/other-accounts.ts', async (original) => ({
-  ...(await original<object>()),
-  openToOthers: async () => [],
-  writtenByOthers: async () => new Set(),
-}));
-vi.mock('../foundation/file-attributes.ts', async (original) => ({
-  ...(await original<object>()),
-  attributesOf: async () => new Map(),
-  giveAttributes: async () => {},
-  systemsPerl: () => undefined,
-}));
 
 /**
  * Omar's conversation works in the same folder as Maya's, and Clara's only in `docs`. Nina works in a private copy, until

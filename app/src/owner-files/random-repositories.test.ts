@@ -3,12 +3,13 @@
  * line and every commit names who wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how to
  * try more cases.
  */
+import '../../../tests/support/no-other-programs.ts';
 import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { failuresOf, type Pick } from '../../../tests/support/random-cases.ts';
 import { origin, talk } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
@@ -16,36 +17,6 @@ import { changes, undo } from './conversation-changes.ts';
 import { watchRefs } from './lost-refs.ts';
 import { list, preview, restore } from './restore-points.ts';
 import { choose } from './work-places.ts';
-
-// Looking for other programs takes most of the time, and here there are none.
-vi.mock('../foundation/programs-using-files.ts', async (original) => ({
-  ...(await original<object>()),
-  agentsOpenFiles: async () => [],
-  haveAnyEnded: () => false,
-  agentsStillUse: async () => false,
-  holdersOf: async () => new Map(),
-  othersAreIn: async () => false,
-  ownersOpenFiles: async () => [],
-  ownersWriters: async () => new Map(),
-  refuseIfOpen: async () => {},
-  savedBeside: async () => 0,
-  savedByEditors: () => [],
-  seePrograms: async () => new Map(),
-  serversHaveWritten: async () => false,
-  writtenSoFar: async () => new Map(),
-}));
-vi.mock('../foundation/open-elsewhere.ts', () => ({ openForWriting: async () => new Set() }));
-vi.mock('../foundation/other-accounts.ts', async (original) => ({
-  ...(await original<object>()),
-  openToOthers: async () => [],
-  writtenByOthers: async () => new Set(),
-}));
-vi.mock('../foundation/file-attributes.ts', async (original) => ({
-  ...(await original<object>()),
-  attributesOf: async () => new Map(),
-  giveAttributes: async () => {},
-  systemsPerl: () => undefined,
-}));
 
 /** What the owner and agents do. "$T" is a new text, "$F" a file and "$B" a branch. */
 const ACTS = {

@@ -2,10 +2,11 @@
  * The owner and agents work in one folder at random, then the owner restores it or undoes a change. Every text names who
  * wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how to try more cases.
  */
+import '../../../tests/support/no-other-programs.ts';
 import { copyFileSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { failuresOf, type Pick } from '../../../tests/support/random-cases.ts';
 import { origin, talk } from '../../../tests/support/work-place.ts';
@@ -15,36 +16,6 @@ import { changes, difference, undo } from './conversation-changes.ts';
 import { list, preview, restore } from './restore-points.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { choose } from './work-places.ts';
-
-// Looking for other programs takes most of the time, and here there are none.
-vi.mock('../foundation/programs-using-files.ts', async (original) => ({
-  ...(await original<object>()),
-  agentsOpenFiles: async () => [],
-  haveAnyEnded: () => false,
-  agentsStillUse: async () => false,
-  holdersOf: async () => new Map(),
-  othersAreIn: async () => false,
-  ownersOpenFiles: async () => [],
-  ownersWriters: async () => new Map(),
-  refuseIfOpen: async () => {},
-  savedBeside: async () => 0,
-  savedByEditors: () => [],
-  seePrograms: async () => new Map(),
-  serversHaveWritten: async () => false,
-  writtenSoFar: async () => new Map(),
-}));
-vi.mock('../foundation/open-elsewhere.ts', () => ({ openForWriting: async () => new Set() }));
-vi.mock('../foundation/other-accounts.ts', async (original) => ({
-  ...(await original<object>()),
-  openToOthers: async () => [],
-  writtenByOthers: async () => new Set(),
-}));
-vi.mock('../foundation/file-attributes.ts', async (original) => ({
-  ...(await original<object>()),
-  attributesOf: async () => new Map(),
-  giveAttributes: async () => {},
-  systemsPerl: () => undefined,
-}));
 
 type Files = Record<string, string>;
 interface Event {

@@ -1,0 +1,34 @@
+/**
+ * Import this first, for tests in which no other programs use the owner's files: looking for them takes most of the time.
+ * Files have no access lists and tags here either.
+ */
+import { vi } from 'vitest';
+
+vi.mock('../../app/src/foundation/programs-using-files.ts', async (original) => ({
+  ...(await original<object>()),
+  agentsOpenFiles: async () => [],
+  haveAnyEnded: () => false,
+  agentsStillUse: async () => false,
+  holdersOf: async () => new Map(),
+  othersAreIn: async () => false,
+  ownersOpenFiles: async () => [],
+  ownersWriters: async () => new Map(),
+  refuseIfOpen: async () => {},
+  savedBeside: async () => 0,
+  savedByEditors: () => [],
+  seePrograms: async () => new Map(),
+  serversHaveWritten: async () => false,
+  writtenSoFar: async () => new Map(),
+}));
+vi.mock('../../app/src/foundation/open-elsewhere.ts', () => ({ openForWriting: async () => new Set() }));
+vi.mock('../../app/src/foundation/other-accounts.ts', async (original) => ({
+  ...(await original<object>()),
+  openToOthers: async () => [],
+  writtenByOthers: async () => new Set(),
+}));
+vi.mock('../../app/src/foundation/file-attributes.ts', async (original) => ({
+  ...(await original<object>()),
+  attributesOf: async () => new Map(),
+  giveAttributes: async () => {},
+  systemsPerl: () => undefined,
+}));
