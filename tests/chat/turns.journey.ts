@@ -3,9 +3,10 @@ import { expect, test } from 'vitest';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { fillFolder } from '../support/folders.ts';
-import { gate } from '../support/gate.ts';
+import { gate, holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
+import { openPanel } from '../support/work-panels.ts';
 import { openWritten } from '../support/written-conversation.ts';
 
 const conversation = '/api/agents/{agent}/conversations/{id}';
@@ -195,6 +196,19 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await press(app, 'Question 117', '.msg-rewind');
   await app.text('#messages .msg:last-child .body').toContain('Answer 116');
   await expect.poll(() => app.page.locator('#input').inputValue()).toContain('Question 117');
+});
+
+test('a panel that the owner opens while messages are being taken back stays open', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await openAgent(app, of120.agentId);
+  const takeBack = holdNext(app, `POST ${conversation}/rewind`);
+  await press(app, 'Question 117', '.msg-rewind');
+  const panel = await openPanel(app, 'btn-connections');
+  await panel.waitFor();
+  takeBack();
+  await expect.poll(() => page.locator('#messages .msg').last().textContent()).toContain('Answer 116');
+  await expect.poll(() => panel.isVisible()).toBe(true);
 });
 
 test('when a turn ends, its plan is ticked off and the next step offered, even if the end is reported late', async () => {

@@ -32,7 +32,7 @@ import {
 } from './chat/composer/index.ts';
 import {
   goToConversation,
-  openConversation,
+  loadIntoChat,
   selectAgent,
   startConversations,
 } from './chat/conversations/index.ts';
@@ -103,7 +103,7 @@ startDevice({ unknownEvents }); // early, because later parts use the app info t
 startTranscript({ boxDraft, editBox, sayAside });
 startRun({ keepNote: drafts.add, steer: steerInSight, openConversation: selectAgent });
 startPolicy();
-startComposer({ openConversation, selectAgent });
+startComposer({ loadIntoChat, selectAgent });
 startCards();
 startBusinesses({ openAgents: loadSidebar });
 startConversations();

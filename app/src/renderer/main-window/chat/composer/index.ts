@@ -40,14 +40,14 @@ export { attachComposerGhost } from './suggestions/suggestions.ts';
 
 /** Functions of features that are built on the composer, and so can't be imported here. */
 interface Neighbours {
-  openConversation(conversationId: string): Promise<void>;
+  loadIntoChat(agentId: string, conversation: string): Promise<void>;
   selectAgent(agentId: string, conversation: string): Promise<void>;
 }
 
-export function startComposer({ openConversation, selectAgent }: Neighbours) {
+export function startComposer({ loadIntoChat, selectAgent }: Neighbours) {
   startDrafts();
   startSending();
-  startSendingText(selectAgent);
+  startSendingText({ loadIntoChat, selectAgent });
   startSentPictures();
   startMessagesBeingSent();
   startControls();
@@ -60,7 +60,7 @@ export function startComposer({ openConversation, selectAgent }: Neighbours) {
 
   startWorkingMode();
   startModelAndDepth();
-  startUsageMeter(openConversation);
+  startUsageMeter(loadIntoChat);
   startSettingsMenu();
 
   startAttachments();

@@ -53,10 +53,14 @@ type MoreFields = (
 const moreFields: MoreFields[] = [];
 /** The rows that report a message that wasn't sent, removed when the next message is sent. */
 const lastFailure = stateOfVisit('conversation', (): HTMLElement[] => []);
-let openConversation: (agentId: string, conversation: string) => Promise<void>;
+type Open = (agentId: string, conversation: string) => Promise<void>;
+let openConversation: Open;
+/** Like `openConversation`, but a panel that the owner has opened over the chat stays open. */
+let loadIntoChat: Open;
 
-export function startSendingText(open: typeof openConversation) {
-  openConversation = open;
+export function startSendingText(given: { selectAgent: Open; loadIntoChat: Open }) {
+  openConversation = given.selectAgent;
+  loadIntoChat = given.loadIntoChat;
   onPlace('entered', () => hideNotice(unsentKey(openPlaceKeys())));
 }
 
@@ -184,7 +188,7 @@ async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   if (!newest) return;
   const wasHere = isHere(one);
   rename({ agentId: one.agentId, from: one.conversation, to: newest, isJoined: true });
-  if (wasHere) void openConversation(one.agentId, newest);
+  if (wasHere) void loadIntoChat(one.agentId, newest);
 }
 
 /** Call this when the platform has accepted a message. `isFollowed`: the main process already follows the run. */

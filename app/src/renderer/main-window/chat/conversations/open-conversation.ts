@@ -89,7 +89,8 @@ export async function catchUpWith(agentId: string, conversationId: string): Prom
 /** Opens the conversation again if its run is live: a new sign-in silently ends the connection to every run. */
 export function pickUpRun() {
   const { busy, runPhase } = state.run;
-  if (place.conversationId && (busy || runPhase === 'lost')) void openConversation(place.conversationId);
+  if (place.conversationId && (busy || runPhase === 'lost'))
+    void loadIntoChat(place.agentId, place.conversationId);
 }
 
 /** Shows an empty new conversation. The platform creates it only with the first message. */

@@ -2,7 +2,7 @@
 import './turns.css';
 import './turn-views.css';
 import { editBox, editLater, picturesSentWith, sendText } from '../composer/index.ts';
-import { openConversation } from '../conversations/index.ts';
+import { loadIntoChat } from '../conversations/index.ts';
 import { onPlace, place } from '../../ground/place/index.ts';
 import { onRunChanged } from '../run/index.ts';
 import { rowActions, splitAttachments, transcript, turnTail } from '../transcript/index.ts';
@@ -38,7 +38,7 @@ function windowsOwnView(): ChatView {
   return {
     transcript: transcript(),
     isBusy: () => state.run.busy,
-    reopen: () => openConversation(place.conversationId),
+    reopen: () => loadIntoChat(place.agentId, place.conversationId),
     boxLater() {
       const edit = editLater();
       return (message) => {

@@ -17,11 +17,11 @@ const visit = stateOfVisit('conversation', () => ({
   readings: 0,
 }));
 
-let openConversation: (conversationId: string) => Promise<void>;
+let loadIntoChat: (agentId: string, conversationId: string) => Promise<void>;
 let afterTurn: ReturnType<typeof setTimeout> | undefined;
 
-export function startUsageMeter(open: typeof openConversation) {
-  openConversation = open;
+export function startUsageMeter(load: typeof loadIntoChat) {
+  loadIntoChat = load;
   onPlace('entered', () => {
     clearTimeout(afterTurn);
     // waits for a microtask, because entering the conversation first clears the activity line
@@ -71,7 +71,7 @@ async function beginNew() {
     const { conversation_id } = await qv2OfOpenBusiness().composerContinueNew(agentId, conversationId);
     if (!conversation_id) throw new Error('continue-new -> no conversation');
     if (!stillWanted()) return;
-    await openConversation(conversation_id);
+    await loadIntoChat(agentId, conversation_id);
     if (isOpen(agentId, conversation_id)) sayAside(() => t('composer_meter_continued'));
   } catch (failure) {
     if (stillWanted()) setActivity(() => friendlyError(failure));
