@@ -13,12 +13,17 @@ import { ChangedSince } from './known-replace.ts';
 vi.mock('./find-program.ts', { spy: true });
 vi.mock('./exact-names.ts', { spy: true });
 
-const onStick = 'on a disk without second names';
+/** The errors of disks on which a file can't have a second name. */
+const refusals = new Map([
+  ['on a memory stick', 'EPERM'],
+  ['on a cloud drive', 'EIO'],
+]);
 
-describe.each(['exchanging names', 'stepping aside', onStick])('%s', (way) => {
+describe.each(['exchanging names', 'stepping aside', ...refusals.keys()])('%s', (way) => {
   beforeEach(() => {
     if (way !== 'exchanging names') vi.mocked(findProgram).mockReturnValue(undefined);
-    if (way === onStick) vi.mocked(link).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' }));
+    const code = refusals.get(way);
+    if (code) vi.mocked(link).mockRejectedValue(Object.assign(new Error(), { code }));
     onTestFinished(() => void [findProgram, link].forEach((each) => vi.mocked(each).mockReset()));
   });
 

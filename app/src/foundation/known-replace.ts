@@ -10,7 +10,8 @@ import { errorCode, unlessMissing } from './file-errors.ts';
 import { leftovers } from './leftovers.ts';
 import { openIn, writersOf } from './programs-using-files.ts';
 
-const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
+/** The errors of disks without hard links. EIO is that of some cloud drives. */
+const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV', 'EIO'];
 /** The random ending of a temporary name. */
 const RANDOM_ENDING = /[0-9a-f]{16}$/;
 
