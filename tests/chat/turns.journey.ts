@@ -198,16 +198,19 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await expect.poll(() => app.page.locator('#input').inputValue()).toContain('Question 117');
 });
 
-test('a panel that the owner opens while messages are being taken back stays open', async () => {
+test.each([
+  ['taken back', 'rewind', 'Answer 116'],
+  ['copied to a new conversation', 'branch', 'Question 117'],
+])('a panel that the owner opens while messages are being %s stays open', async (_, action, last) => {
   const app = await sharedApp();
   const { page } = app;
   await openAgent(app, of120.agentId);
-  const takeBack = holdNext(app, `POST ${conversation}/rewind`);
-  await press(app, 'Question 117', '.msg-rewind');
+  const goOn = holdNext(app, `POST ${conversation}/${action}`);
+  await press(app, 'Question 117', `.msg-${action}`);
   const panel = await openPanel(app, 'btn-connections');
   await panel.waitFor();
-  takeBack();
-  await expect.poll(() => page.locator('#messages .msg').last().textContent()).toContain('Answer 116');
+  goOn();
+  await expect.poll(() => page.locator('#messages .msg').last().textContent()).toContain(last);
   await expect.poll(() => panel.isVisible()).toBe(true);
 });
 
