@@ -19,7 +19,7 @@ const careless: Screen['mount'] = (root) => {
   root.innerHTML = `
     <p style="overflow: hidden; inline-size: 20px; white-space: nowrap">إغلاق</p>
     <p style="overflow: hidden; inline-size: 20px; white-space: nowrap">Northside Mill</p>
-    <button>Back to conversation</button><button title="A sentence nobody translates">إغلاق</button>`;
+    <button>Show hidden items</button><button title="A sentence nobody translates">إغلاق</button>`;
   return {};
 };
 
@@ -28,7 +28,7 @@ test('the walk tells words that are cut off, and English that was left', async (
   await app.page.evaluate(`screens.offer('core', async () => ({ mount: ${careless} }))`);
   expect(await walkInLanguages(app, 'core', ['ar'])).toEqual([
     'core (ar): cut off beside the chat: "إغلاق"',
-    'core (ar): English text "Back to conversation"',
+    'core (ar): English text "Show hidden items"',
     'core (ar): English text "A sentence nobody translates"',
   ]);
 });
