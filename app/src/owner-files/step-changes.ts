@@ -99,35 +99,19 @@ export function openStepChanges(profileFolder: string) {
 
 /** Records changes. Never rejects: a record that can't be written is only reported on the console. */
 export async function noteChanges({
-  folder,
-  owner_id,
-  conversation_id,
-  point,
-  beside,
-  unseen,
-  lost_refs,
-  refs_back,
-  saved_beside,
-  ...lists
+  files,
+  marks,
+  links,
+  repositories,
+  ...head
 }: Omit<StepChanges, 'at'>) {
-  const head = {
-    folder,
-    owner_id,
-    conversation_id,
-    point,
-    beside,
-    unseen,
-    lost_refs,
-    refs_back,
-    saved_beside,
-  };
-  // the lists come last, see `headOf`
-  const files = await mapFewAtOnce(MOST_AT_ONCE, lists.files, async (change) => ({
+  const known = await mapFewAtOnce(MOST_AT_ONCE, files, async (change) => ({
     ...change,
-    now: await withDigest(change.now, join(folder, change.rel)),
+    now: await withDigest(change.now, join(head.folder, change.rel)),
   }));
+  // the lists come last, see `headOf`
   await record
-    .append({ at: Date.now(), ...head, ...lists, files })
+    .append({ at: Date.now(), ...head, files: known, marks, links, repositories })
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
 }
 
