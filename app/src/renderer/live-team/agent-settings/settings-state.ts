@@ -56,11 +56,14 @@ export const agentIn = (answer: unknown): Fields => {
 /** Id of the agent to which the agent in the settings reports; empty if that is the owner or the agent manager. */
 export const parentNow = () => S.parentOf.get(AGS.id) ?? '';
 
+let newestReading = 0;
+
 export async function readRecord() {
+  const own = ++newestReading;
   const { id } = AGS;
   try {
     const full = agentIn(await api(agentPath()));
-    if (AGS.id !== id) return;
+    if (AGS.id !== id || own !== newestReading) return;
     AGS.full = { ...full, manager: parentNow() };
     recordRead.tell();
   } catch (failure) {

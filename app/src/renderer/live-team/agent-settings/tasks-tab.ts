@@ -41,13 +41,18 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
   let tasks: StandingTask[] | undefined;
   /** Ids of tasks whose change is being saved. */
   const changing = new Set<string>();
+  let newestReading = 0;
 
   async function load() {
+    const own = ++newestReading;
     const read = (status: string) =>
       api(`${path}?exclude_internal=1&limit=100&status=${status}`, { timeout: 30_000 });
     try {
-      tasks = readTasks(...(await Promise.all([read('active'), read('paused')])));
+      const found = readTasks(...(await Promise.all([read('active'), read('paused')])));
+      if (own !== newestReading) return;
+      tasks = found;
     } catch (failure) {
+      if (own !== newestReading) return;
       if (AGS.id === id && failureWords(failure, 'x')) AGS.say(t('ag_loadFail'));
       if (!tasks) return fill(list); // the tasks couldn't be read, so don't say that there are none
     }

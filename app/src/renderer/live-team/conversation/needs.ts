@@ -45,6 +45,8 @@ interface AccessRequest {
 
 const NEEDS = { approvals: [] as Approval[], requests: [] as AccessRequest[], readAt: 0 };
 const connecting = new Set<string>();
+/** Requests for access that were settled on this page. A read that began earlier may still contain them. */
+const settled = new Set<string>();
 const draw = whenDifferent();
 
 export const needsEl = h('.cv-needs', { hidden: true });
@@ -83,7 +85,8 @@ export async function loadAccess() {
   if (!answer || !isHere()) return;
   NEEDS.requests = listIn(answer, 'requests')
     .filter(({ id, kind, status }) => str(id) && kind === 'connection' && status === 'pending')
-    .map((row) => readRequest(row, agentId));
+    .map((row) => readRequest(row, agentId))
+    .filter(({ id }) => !settled.has(id));
   paintNeeds();
 }
 
@@ -166,6 +169,7 @@ function accessCard(request: AccessRequest) {
 }
 
 function drop({ id }: AccessRequest) {
+  settled.add(id);
   NEEDS.requests = NEEDS.requests.filter((one) => one.id !== id);
   connecting.delete(id);
   paintNeeds();
@@ -188,7 +192,7 @@ async function share(request: AccessRequest, account = '') {
 async function dismiss(request: AccessRequest) {
   drop(request);
   // tells the platform, because the next read would otherwise show the request again
-  await Live.dismissAccess(request.agentId, request.id).catch(() => {});
+  await Live.dismissAccess(request.agentId, request.id).catch(() => settled.delete(request.id));
   NEEDS.readAt = 0;
 }
 
