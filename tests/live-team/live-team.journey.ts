@@ -167,8 +167,16 @@ test('a command opens its conversation when it is accepted, unless the owner has
 test('a card moved by hand makes an arrangement that stands after a reload', async () => {
   const { canvas, qv2 } = await openBoard();
   const first = card(canvas, director);
-  await first.hover(); // waits until the cards stand still
-  const before = (await first.boundingBox())!;
+  await first.hover();
+  const boxOf = async () => (await first.boundingBox())!;
+  let before = await boxOf();
+  async function isStill() {
+    const last = before;
+    await canvas.waitForTimeout(100);
+    before = await boxOf();
+    return before.x === last.x && before.y === last.y;
+  }
+  await expect.poll(isStill).toBe(true);
   await canvas.mouse.move(before.x + 40, before.y + 90);
   await canvas.mouse.down();
   await canvas.mouse.move(before.x + 120, before.y + 130, { steps: 6 });
@@ -176,7 +184,7 @@ test('a card moved by hand makes an arrangement that stands after a reload', asy
   await expect
     .poll(() => canvas.getByRole('button', { name: 'My layout' }).getAttribute('aria-pressed'))
     .toBe('true');
-  const moved = (await first.boundingBox())!;
+  const moved = await boxOf();
   expect([moved.x - before.x, moved.y - before.y].map(Math.round)).toEqual([80, 40]);
   const placeOf = () =>
     first.evaluate((element) => {

@@ -220,6 +220,7 @@ export function wallMakeFree() {
   if (TW.shape === 'free') return;
   shapeLeft.tell({ isKept: true });
   const { main, content, inner } = wall();
+  for (const glide of TW.glides) glide.finish(); // else cards would stay where they are only passing
   const before = wallRects();
   const model = wallModel(TW.fold);
   // positions of unknown agents belong to another business and stay
