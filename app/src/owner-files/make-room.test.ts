@@ -10,10 +10,10 @@ import { watchStep } from './step-watch.ts';
 const BYTES = 32 * 1024 * 1024;
 
 /** Mounts a small disk; returns false if this account may not do that. */
-function mountDisk(folder: string): boolean {
+function mountDisk(folder: string, bytes = BYTES): boolean {
   mkdirSync(folder);
   try {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${BYTES}`, 'tmpfs', folder], { stdio: 'ignore' });
+    execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${bytes}`, 'tmpfs', folder], { stdio: 'ignore' });
   } catch {
     return false;
   }
@@ -63,3 +63,17 @@ onLinux('a disk that an agent has filled is restored', async (context) => {
   expect(await points.restore(id, files)).toMatchObject({ ok: true, removed: 1, came_back: 3, changed: [] });
   expect(readFolder(folder)).toEqual(saved);
 });
+
+onLinux(
+  "a disk that doesn't tell its size isn't taken for a full one: new files go to the recycle bin",
+  async (context) => {
+    const { computer } = await makePlace();
+    const disk = computer.at('disk');
+    if (!mountDisk(disk, 0)) return context.skip();
+    const { id = '' } = (await points.before({ folder: disk, reason: 'run_command' })) ?? {};
+    const endStep = await watchStep(disk, { owner_id: 'dana', conversation_id: 'talk' });
+    fillFolder(disk, { letter: 'by an agent' });
+    await endStep();
+    expect(await points.restore(id)).toMatchObject({ removed: 1, recycled: 1 });
+  },
+);

@@ -98,9 +98,10 @@ async function diskOf(path: string): Promise<number> {
   return found ? found.dev : diskOf(dirname(path));
 }
 
+/** The free space on the folder's disk; `Infinity` if the disk doesn't even tell its size, as simple FUSE disks don't. */
 async function freeIn(folder: string): Promise<number> {
-  const { bavail, bsize } = await statfs(folder);
-  return bavail * bsize;
+  const { blocks, bavail, bsize } = await statfs(folder);
+  return blocks ? bavail * bsize : Infinity;
 }
 
 const sizeOf = async (path: string) => (await unlessMissing(stat(path)))?.size ?? 0;

@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import {
+  chownSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -7,12 +9,15 @@ import {
   readlinkSync,
   realpathSync,
   rmSync,
+  statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { fillFolder, readFolder } from '../../../../tests/support/folders.ts';
 import { moveToBin } from './recycle-bin.ts';
 
 describe.skipIf(process.platform !== 'linux')('the recycle bin', () => {
@@ -54,6 +59,27 @@ describe.skipIf(process.platform !== 'linux')('the recycle bin', () => {
     expect([readlinkSync(inBin('files', 'link')), existsSync(long)]).toEqual([long, true]);
     await moveToBin(long);
     expect(existsSync(long)).toBe(false);
+  });
+
+  it('takes files from a disk on which this account can have no bin to the one at home', async (context) => {
+    const disk = join(folder, 'disk');
+    mkdirSync(disk);
+    try {
+      execFileSync('mount', ['-t', 'tmpfs', 'tmpfs', disk], { stdio: 'ignore' });
+    } catch {
+      return context.skip(); // only root may do that
+    }
+    const unmount = () => execFileSync('umount', ['--lazy', disk]);
+    mkdirSync(join(disk, '.Trash-0'));
+    chownSync(join(disk, '.Trash-0'), 1000, 1000);
+    const album = { 'old/photo': 'sea', latest: { link: 'old/photo' } };
+    fillFolder(join(disk, 'album'), album);
+    utimesSync(join(disk, 'album/old/photo'), 1000, 1000);
+    const moving = moveToBin(join(disk, 'album')).then(() => readdirSync(disk));
+    expect(await moving.finally(unmount)).toEqual(['.Trash-0']);
+    expect(readFolder(inBin('files', 'album'))).toEqual(album);
+    expect(statSync(inBin('files', 'album/old/photo')).mtimeMs).toBe(1_000_000);
+    expect(readFileSync(inBin('info', 'album.trashinfo'), 'utf8')).toContain(`Path=${disk}/album\n`);
   });
 
   it('leaves no note of what it could not take', async () => {

@@ -1,14 +1,18 @@
 // Moves files to the recycle bin on Linux, with a note of their old path, so that any file manager can restore them.
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
+import { copyWithTime } from '../../foundation/atomic-write.ts';
 import {
+  entriesOf,
   lstat,
   mkdir,
   percentEncoded,
+  readlink,
   realpath,
   rename,
   rm,
   stat,
+  symlink,
   writeFile,
 } from '../../foundation/exact-names.ts';
 import { errorCode, isThere } from '../../foundation/file-errors.ts';
@@ -20,28 +24,53 @@ export async function moveToBin(given: string) {
   for (const part of ['files', 'info']) await makeOnce(join(bin, part));
   const { place, note } = await reserve(bin, basename(path), noteFor(noted));
   try {
-    await rename(path, place);
+    await rename(path, place).catch((failure: unknown) => {
+      if (errorCode(failure) !== 'EXDEV') throw failure;
+      return copyAll(path, place);
+    });
   } catch (failure) {
+    await rm(place, { recursive: true, force: true });
     await rm(note, { force: true });
     throw failure;
   }
+  // only after a copy is anything left there; if it can't be deleted, the bin has a copy too many
+  await rm(path, { recursive: true, force: true });
 }
 
-/** The recycle bin on the file's own disk, so that it needn't be copied. `noted` is its old path in the bin's note. */
+/** Copies a file, link or folder to a bin on another disk. */
+async function copyAll(path: string, place: string) {
+  const found = await lstat(path);
+  if (found.isSymbolicLink()) return symlink(await readlink(path), place);
+  if (found.isFile()) {
+    await copyWithTime(path, place, found);
+    const { size, mtimeMs } = await lstat(path);
+    if (size !== found.size || mtimeMs !== found.mtimeMs) throw new Error(`${path} has just changed`);
+    return;
+  }
+  if (!found.isDirectory()) throw new Error(`${path} can't be copied`);
+  await mkdir(place, { mode: found.mode | 0o700 });
+  for (const { name } of await entriesOf(path)) await copyAll(join(path, name), join(place, name));
+}
+
+/**
+ * The recycle bin on the file's own disk, so that it needn't be copied, or the one in the home folder if this account can't
+ * have one there, as on a company's drive. `noted` is the file's old path in the bin's note.
+ */
 async function binFor(path: string): Promise<{ bin: string; noted: string }> {
   const { dev } = await stat(dirname(path));
   const data = process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share');
   await makeOnce(data);
-  if ((await stat(data)).dev === dev) return { bin: join(data, 'Trash'), noted: path };
+  const own = { bin: join(data, 'Trash'), noted: path };
+  if ((await stat(data)).dev === dev) return own;
 
   let top = dirname(path);
   while (top !== dirname(top) && (await stat(dirname(top))).dev === dev) top = dirname(top);
   const user = process.getuid?.();
   const bin = join(top, `.Trash-${user}`);
-  await makeOnce(bin);
-  const found = await lstat(bin); // on a shared disk another user may have created the bin
-  if (!found.isDirectory() || found.uid !== user) throw new Error(`${bin} is not this user's recycle bin`);
-  return { bin, noted: relative(top, path) };
+  await makeOnce(bin).catch(() => {});
+  const found = await lstat(bin).catch(() => undefined);
+  // on a shared disk another user may have created the bin
+  return found?.isDirectory() && found.uid === user ? { bin, noted: relative(top, path) } : own;
 }
 
 /** Makes a folder if it is missing. Checking first is much faster when thousands of files are moved. */
