@@ -8,6 +8,7 @@ const mounts = readMounts(`22 27 0:21 / /sys rw,relatime - sysfs sysfs rw
 42 27 8:1 / /mnt/disk rw - ext4 /dev/sda1 rw
 43 27 0:55 / /mnt/office rw shared:9 - cifs //nas/office rw,vers=3.0
 44 27 8:17 / /media/dana/STICK rw,nosuid - vfat /dev/sdb1 rw,uid=1000
+45 27 0:56 / /home/dana/studio rw,nosuid - fuse.sshfs studio:photos rw,user_id=1000
 `);
 
 test.each([
@@ -34,12 +35,13 @@ test('a program in a container calls the same files otherwise', () => {
   expect(namesOf('/etc/hosts', mounts, container)).toEqual([]);
 });
 
-test('other computers write to a disk in the network; a memory stick knows no owners and no changes of old photos', () => {
+test('other computers write to a disk in the network; a memory stick knows no owners, and neither tells of changes to old photos', () => {
   const isShared = (path: string) => isOnNetwork(path, mounts);
   expect(['/mnt/office/prices', '/mnt/disk/prices', '/mnt'].map(isShared)).toEqual([true, false, false]);
   const hasOwners = (path: string) => knowsOwners(path, mounts);
   expect(['/media/dana/STICK/prices', '/mnt/disk/prices'].map(hasOwners)).toEqual([false, true]);
   const photo = { ctimeMs: 1000, mtimeMs: 1000 };
   const changed = (path: string) => changedAt(path, photo, mounts);
-  expect(['/media/dana/STICK/photo', '/mnt/disk/photo'].map(changed)).toEqual([Infinity, 1000]);
+  const photos = ['/media/dana/STICK/photo', '/home/dana/studio/photo', '/mnt/disk/photo'];
+  expect(photos.map(changed)).toEqual([Infinity, Infinity, 1000]);
 });

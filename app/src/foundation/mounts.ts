@@ -8,8 +8,12 @@ const NETWORK =
 /** Disks without file owners, such as memory sticks: all their files have the same owner and the same mode. */
 const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
 
-/** Disks that may not note when a file changed, only the time that programs can set. `fuseblk` can also be NTFS. */
-const WITHOUT_CHANGE_TIMES = /^(vfat|msdos|exfat|fuse(blk|\.\w*fat.*))$/;
+/**
+ * Disks that may not tell when a file changed, only the time that programs can set: memory sticks, and folders on other
+ * computers for which their protocol has no such time. `fuseblk` can also be NTFS.
+ */
+const WITHOUT_CHANGE_TIMES =
+  /^(vfat|msdos|exfat|fuse(blk|\.(\w*fat.*|sshfs|rclone|gvfsd-fuse|curlftpfs|gcsfuse|google-drive-ocamlfuse))?)$/;
 
 /** File systems on which Linux counts what a program writes: not those in memory or provided by a program. */
 const COUNTS_BYTES = /^(ext[234]|xfs|btrfs|f2fs|jfs|vfat|msdos|exfat|ntfs3|overlay)$/;
