@@ -110,6 +110,17 @@ export function listWith(
   return list.toString('hex');
 }
 
+/**
+ * The mode without what only the accounts and groups on an access list may do: with such a list, the system shows the
+ * list's largest right as that of the file's group.
+ */
+export function modeWithout(list: string | undefined, mode: number): number {
+  const bytes = Buffer.from(list ?? '', 'hex');
+  for (let at = 4; at < bytes.length; at += 8)
+    if (bytes.readUInt16LE(at) === OF.group) return mode & ~((~bytes.readUInt16LE(at + 2) << 3) & 0o070);
+  return mode;
+}
+
 /** Whether all saved attributes are present. Additional tags are allowed, an additional access list isn't. */
 export const holdsAttributes = (present: Attributes = {}, saved: Attributes = {}) =>
   Object.entries(saved).every(([name, value]) => present[name] === value) &&

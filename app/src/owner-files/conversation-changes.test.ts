@@ -215,6 +215,18 @@ test.runIf(process.getuid?.() === 0)(
   },
 );
 
+test('a colleague whose file an agent has edited can still write it when that is undone', async (context) => {
+  const { at } = await makePlace({ plan: 'old' });
+  const own = async () => (await attributesOf([at('plan')])).get(at('plan'));
+  await agentWrites(at('plan'), 'by Maya');
+  // without root's rights the file is now the owner's, and the colleague on its access list
+  const shared = { [ACCESS_LIST]: listWith({ accounts: [1005], groups: [] }, 0o644) };
+  await giveAttributes(at('plan'), shared);
+  if (!(await own())) return context.skip(); // not every disk supports access lists
+  expect(await undo(talk, at('plan'))).toMatchObject({ ok: true });
+  expect(await own()).toEqual(shared);
+});
+
 test.runIf(process.getuid?.() === 0)(
   "what a web server's account writes meanwhile isn't taken for the agent's",
   async () => {

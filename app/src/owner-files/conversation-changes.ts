@@ -5,7 +5,13 @@
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { existsSync, lstat, onDisk, rmdir, symlink } from '../foundation/exact-names.ts';
-import { ACCESS_LIST, attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
+import {
+  ACCESS_LIST,
+  attributesOf,
+  giveAttributes,
+  modeWithout,
+  type Attributes,
+} from '../foundation/file-attributes.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
@@ -246,6 +252,9 @@ async function takeBackRights({ place, before }: ChangedFile, { owner, conversat
   const saved = point && pathBelow(point.folder, place);
   const owned = saved ? { ...ownedAs(point, saved, earlier), mode } : { mode };
   if (isOwnedSo(owned, present)) return;
+  const { [ACCESS_LIST]: shared } = (await attributesOf([place])).get(place) ?? {};
+  // the agent's edit has put the colleague whose file it was on an access list, and this mode would close it to them
+  if (!saved && shared && isOwnedSo(owned, { ...present, mode: modeWithout(shared, present.mode) })) return;
   const attributes = saved ? noted(point?.attributes, saved) : undefined;
   const list = isAgents && attributes?.[ACCESS_LIST];
   // without the list, the mode would give the file's group what only the accounts on the list could do
