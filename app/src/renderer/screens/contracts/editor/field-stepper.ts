@@ -11,6 +11,7 @@ export const pageOf = ({ page }: Field) => `${t('Page')} ${page + 1}`;
 
 export function fieldStepper({ editor, select }: Editing, selectField: (id: string) => void) {
   let all: Field[] = [];
+  let labels: string[] = [];
   const at = () => all.findIndex(({ id }) => id === editor.selected);
 
   const box = choice([], '', { ariaLabel: t('Select field'), class: 'ns-grow' });
@@ -41,10 +42,11 @@ export function fieldStepper({ editor, select }: Editing, selectField: (id: stri
     const now = at();
     node.hidden = now < 0;
     if (now < 0) return;
-    for (const [index, field] of all.entries()) {
+    const shown = labels;
+    labels = all.map((field, index) => `${index + 1}/${all.length} · ${field.label} · ${pageOf(field)}`);
+    for (const [index, label] of labels.entries()) {
       const option = box.options[index] ?? box.appendChild(h('option'));
-      const label = `${index + 1}/${all.length} · ${field.label} · ${pageOf(field)}`;
-      if (option.text !== label) option.text = label;
+      if (shown[index] !== label) option.text = label;
     }
     box.length = all.length;
     box.selectedIndex = now;

@@ -21,9 +21,10 @@ export function storedEditor(ctx: MakingContext, state: ShellState, draw: () => 
   function storeEditor(editor: Editor) {
     const waiting = ctx.cached<Editor>(EDITOR);
     if (!ctx.alive && waiting && waiting !== editor) return; // another contract is being edited by now
-    ctx.keep(EDITOR, isDirty(editor) ? editor : undefined);
+    const hasEdits = isDirty(editor);
+    ctx.keep(EDITOR, hasEdits ? editor : undefined);
     // lists that were read from the platform aren't stored; they are read again
-    const work = isDirty(editor) ? { ...editor, contacts: null, waChoices: null } : undefined;
+    const work = hasEdits ? { ...editor, contacts: null, waChoices: null } : undefined;
     copyIn(ctx, editor.spec.title.trim()).change({ editor: work });
   }
 
