@@ -1,7 +1,10 @@
 /**
- * Tries random cases and shortens those that fail. Set RANDOM_WORK to "1000" to try that many, or to "5000 1000" to begin
- * with case 5000.
+ * Tries random cases, in which an owner and agents work in one folder, and shortens those that fail. Set RANDOM_WORK to
+ * "1000" to try that many, or to "5000 1000" to begin with case 5000.
  */
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { makePlace } from './work-place.ts';
 
 const FEW = 16;
@@ -9,22 +12,46 @@ const AT_ONCE = 8;
 
 export type Pick = <Item>(all: readonly Item[]) => Item;
 
-interface Tried {
+export interface Event<Who = string, Act = string> {
+  /** "run" begins a new run of the agent. "also" happens during the agent's command before it. */
+  how: 'run' | 'also' | '';
+  who: Who;
+  act: Act;
+  file: string;
+  /** The other name, if the act has two. */
+  to: string;
+}
+
+export interface Case<Happens = Event> {
+  /** Set if the cases of a test happen in different places. */
+  place?: string;
+  events: Happens[];
+  /** What the owner does in the end. */
+  end: 'restore' | 'restore and back' | 'undo';
+  /** The index of the restore point to restore, or of the change to undo. */
+  which: number;
+}
+const NUMBERS = [0, 1, 2, 3];
+export const anyNumber = (pick: Pick) => pick(NUMBERS);
+
+/** One case that is played. Nothing else has its number or its folder. */
+export interface Trial {
+  number: number;
+  /** An empty folder. There is room for other things beside it. */
+  folder: string;
   /** What happened, step by step. */
   story: string[];
   faults: string[];
 }
 
-interface RandomWork<Case> {
-  /** Cases that once showed a fault. They are tried each time. */
-  known: Case[];
-  make(pick: Pick): Case;
-  /** Plays a case in a new folder below `home`. */
-  tryOut(one: Case, home: string): Promise<Tried>;
-  /** Simpler cases that may show the same fault. */
-  simpler(failing: Case): Case[];
-  /** A short text for a case, as `known` is written. */
-  lineOf(one: Case): string;
+interface RandomWork<Happens extends Event> {
+  /** Cases that once showed a fault, each in a line as a failure shows it. They are tried each time. */
+  known: string;
+  make(pick: Pick): Case<Happens>;
+  /** The acts that have two names. */
+  withTwo?: readonly string[];
+  /** Plays a case and notes the faults that it shows. */
+  tryOut(one: Case<Happens>, trial: Trial): Promise<unknown>;
   /** How many cases are played at the same time. */
   atOnce?: number;
   /** How many random cases are tried each time. */
@@ -32,28 +59,34 @@ interface RandomWork<Case> {
 }
 
 /** Returns a text with each failing case, as short as possible; empty if all went well. */
-export async function failuresOf<Case>(work: RandomWork<Case>): Promise<string> {
+export async function failuresOf<Happens extends Event>(work: RandomWork<Happens>): Promise<string> {
   const numbers = (process.env['RANDOM_WORK'] ?? '').split(' ').filter(Boolean).map(Number);
   const [count = work.few ?? FEW, first = 1] = numbers.reverse();
   const random = Array.from({ length: count }, (_, index) => work.make(pickerFor(first + index)));
-  const cases = [...work.known, ...random];
+  const cases = [
+    ...work.known
+      .trim()
+      .split('\n')
+      .map(caseOf<Happens>),
+    ...random,
+  ];
   const failures: string[] = [];
   while (cases.length) {
     const home = (await makePlace()).computer.at('');
     const some = cases.splice(0, work.atOnce ?? AT_ONCE);
-    const tried = await Promise.all(some.map((one) => work.tryOut(one, home)));
+    const tried = await Promise.all(some.map((one) => play(work, one, home)));
     for (const [index, { faults }] of tried.entries()) {
       if (!faults[0]) continue;
       const failing = await shortest(work, some[index]!, faults[0], home);
-      const { story } = await work.tryOut(failing, home);
-      failures.push([`${faults[0]}: ${work.lineOf(failing)}`, ...story].join('\n  '));
+      const { story } = await play(work, failing, home);
+      failures.push([`${faults[0]}: ${lineOf(failing, work.withTwo)}`, ...story].join('\n  '));
     }
   }
   return failures.join('\n');
 }
 
 /** Chooses at random, but always the same for one number. */
-function pickerFor(seed: number): Pick {
+export function pickerFor(seed: number): Pick {
   let state = seed * 2654435761;
   return (all) => {
     state = (state + 0x6d2b79f5) | 0;
@@ -63,15 +96,63 @@ function pickerFor(seed: number): Pick {
   };
 }
 
-async function shortest<Case>(
-  work: RandomWork<Case>,
-  failing: Case,
+let countTried = 0;
+
+async function play<Happens extends Event>(work: RandomWork<Happens>, one: Case<Happens>, home: string) {
+  const number = ++countTried;
+  const trial: Trial = { number, folder: join(home, `case ${number}`, 'work'), story: [], faults: [] };
+  mkdirSync(trial.folder, { recursive: true });
+  await work.tryOut(one, trial);
+  return trial;
+}
+
+/** Lets some time pass between two events: the times of files are only exact to some milliseconds. */
+export const passTime = () => sleep(25);
+
+/** An event as a few words, such as "run maya move a docs". */
+export const wordsOf = ({ how, who, act, file, to }: Event, withTwo: readonly string[] = []) =>
+  [how, who, act, file, withTwo.includes(act) && to].filter(Boolean).join(' ');
+
+function lineOf({ place, events, end, which }: Case, withTwo?: readonly string[]): string {
+  const work = events.map((event) => wordsOf(event, withTwo)).join(', ');
+  return [place, work, `${end} ${which}`].filter(Boolean).join(': ');
+}
+
+function caseOf<Happens extends Event>(line: string): Case<Happens> {
+  const [, place, work, end, which] =
+    /^(?:([^:]+): )?([^:]+): (restore|restore and back|undo) (\d)$/.exec(line.trim()) ?? [];
+  if (!work) throw new Error(`A case ends with a restore or an undo, such as ": restore 0": ${line}`);
+  const events = work.split(', ').map((words) => {
+    const [, how = '', who, act, file, to] = /^(?:(run|also) )?(\S+) (\S+) ?(\S*) ?(\S*)$/.exec(words) ?? [];
+    return { how, who, act, file, to } as Happens;
+  });
+  return { ...(place && { place }), events, end: end as Case['end'], which: Number(which) };
+}
+
+async function shortest<Happens extends Event>(
+  work: RandomWork<Happens>,
+  failing: Case<Happens>,
   fault: string,
   home: string,
-): Promise<Case> {
-  for (const one of work.simpler(failing)) {
-    const { faults } = await work.tryOut(one, home);
+): Promise<Case<Happens>> {
+  for (const one of simpler(failing)) {
+    const { faults } = await play(work, one, home);
     if (faults.includes(fault)) return shortest(work, one, fault, home);
   }
   return failing;
+}
+
+/** Simpler cases that may show the same fault. */
+function simpler<Happens extends Event>(failing: Case<Happens>): Case<Happens>[] {
+  return failing.events.flatMap((event, at) => {
+    const { how, act, file } = event;
+    const events = failing.events.toSpliced(at, 1);
+    // with other events, the same point or change has another number
+    const cases = NUMBERS.map((which) => ({ ...failing, events, which }));
+    if (how) cases.push({ ...failing, events: failing.events.with(at, { ...event, how: '' }) });
+    // the fault may have been there after a restore in between
+    if ((act === 'restore' || act === 'undo') && /^\d$/.test(file))
+      cases.unshift({ ...failing, events: events.slice(0, at), end: act, which: Number(file) });
+    return cases;
+  });
 }

@@ -5,9 +5,10 @@ import { makeComputer } from '../../app/src/permissions/test-computer.ts';
 import { saveConfig } from '../../app/src/settings/settings-record.ts';
 import { makeShellInMemory, type Computer } from '../../app/src/shell/in-memory.ts';
 import { useShell } from '../../app/src/shell/index.ts';
-import { openActivityLog } from '../../app/src/owner-files/activity-log.ts';
+import { openActivityLog, record } from '../../app/src/owner-files/activity-log.ts';
 import { openWorkPlaces } from '../../app/src/owner-files/place-record.ts';
 import { openRestorePoints } from '../../app/src/owner-files/restore-points.ts';
+import { writeUndoably } from '../../app/src/owner-files/undoable-write.ts';
 import { choose } from '../../app/src/owner-files/work-places.ts';
 
 export const talk = { owner: 'dana', agent: 'maya', conversation: 'talk' };
@@ -24,4 +25,10 @@ export async function makePlace(files: FolderMap = {}, abilities: Partial<Comput
   const folder = fillFolder(computer.at('my work'), files);
   await choose(talk, folder);
   return { computer, shell, folder, at: (name: string) => join(folder, name) };
+}
+
+/** Writes a file as an agent's tool does, and adds that to the activity log. */
+export async function agentWrites(path: string, text: string, more = {}) {
+  const row = { type: 'action', status: 'completed', owner_id: talk.owner, kind: 'write_file' } as const;
+  await record({ ...row, ...origin, ...(await writeUndoably(path, text, { overwrite: true })), ...more });
 }

@@ -17,17 +17,33 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, expect, test, vi } from 'vitest';
 import { startDatabaseProgram, type DatabaseProgram } from '../../../tests/support/database-program.ts';
 import { readFolder } from '../../../tests/support/folders.ts';
-import { failuresOf, type Pick } from '../../../tests/support/random-cases.ts';
+import { openRestores } from '../../../tests/support/owners-restores.ts';
+import {
+  changedNames,
+  contains,
+  linesOf,
+  openTexts,
+  summary,
+  type Document,
+  type Texts,
+} from '../../../tests/support/owners-texts.ts';
+import {
+  anyNumber,
+  failuresOf,
+  passTime,
+  wordsOf,
+  type Case,
+  type Event,
+  type Pick,
+  type Trial,
+} from '../../../tests/support/random-cases.ts';
 import { origin, talk } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
-import { changes, undo } from './conversation-changes.ts';
 import { PARTS } from './databases.ts';
-import { list, preview, restore } from './restore-points.ts';
 import { choose } from './work-places.ts';
 
 /** The ids of the owner's programs. The app sees no others, since looking at all of them takes most of the time. */
@@ -72,38 +88,20 @@ const isTable = (name: string) => name.endsWith('t');
 const partsOf = (name: string) => (isTable(name) ? OF_TABLE : PARTS);
 const nameOf = (rel: string) => rel.replace(/\.(dat|idx)$/, '');
 
-interface Event {
-  who: 'owner' | 'agent';
-  act: string;
-  file: string;
-  to: string;
-  /** Begins a new run of the agent, or happens during the agent's command before it. */
-  how: 'run' | 'also' | '';
-}
-interface Case {
-  events: Event[];
-  end: 'restore' | 'restore and back' | 'undo';
-  /** The index of the restore point to restore, or of the change to undo. */
-  which: number;
-}
+type Happens = Event<'owner' | 'agent'>;
 
-function makeCase(pick: Pick): Case {
-  const events = Array.from({ length: pick([3, 4, 5, 6, 7, 8, 9, 10]) }, (): Event => {
+function make(pick: Pick): Case<Happens> {
+  const events = Array.from({ length: pick([3, 4, 5, 6, 7, 8, 9, 10]) }, (): Happens => {
     const who = pick(['owner', 'agent'] as const);
     const file = pick(['a', 'a', 'a', 'b', 'sub/c', 'sub/c', 'sub/t', 'sub/t']);
     const to = pick(NAMES.filter((name) => name !== file && isTable(name) === isTable(file)));
-    return {
-      who,
-      act: pick(who === 'owner' ? OWNERS : AGENTS),
-      file,
-      to,
-      how: pick(['run', 'also', '', '']),
-    };
+    const act = pick(who === 'owner' ? OWNERS : AGENTS);
+    return { how: pick(['run', 'also', '', '']), who, act, file, to };
   });
-  return { events, end: pick(['restore', 'restore and back', 'undo']), which: pick([0, 1, 2, 3]) };
+  return { events, end: pick(['restore', 'restore and back', 'undo']), which: anyNumber(pick) };
 }
 
-/** Sequences that once showed a fault. The number is `which` of the `Case`. */
+/** Sequences that once showed a fault. */
 const KNOWN = `
   owner open a, agent overwrite sub/c a: restore 0
   agent copy sub/t t: undo 0
@@ -115,27 +113,6 @@ const KNOWN = `
   run owner open a, agent delete a, also owner add a, owner undo a: restore 0
   run owner open a, agent revert a, run agent change a, run owner add a: undo 2
   owner open a, agent move a sub/c, run agent change sub/c: undo 0`;
-
-/** A case as a line of `KNOWN`. */
-function lineOf({ events, end, which }: Case): string {
-  const work = events.map(({ how, who, act, file, to }) =>
-    [how, who, act, file, WITH_TWO.includes(act) && to].filter(Boolean).join(' '),
-  );
-  return `${work.join(', ')}: ${end} ${which}`;
-}
-
-function knownCases(): Case[] {
-  return KNOWN.trim()
-    .split('\n')
-    .map((line) => {
-      const [, work = '', end, which] = /^ *(.+): (.+) (\d)$/.exec(line) ?? [];
-      const events = work.split(', ').map((text) => {
-        const [, how = '', who, act, file, to] = /^(run|also)? ?(\w+) (\w+) (\S+) ?(.*)$/.exec(text) ?? [];
-        return { who, act, file, to, how } as Event;
-      });
-      return { events, end: end as Case['end'], which: Number(which) };
-    });
-}
 
 const programs: DatabaseProgram[] = [];
 const idle: DatabaseProgram[] = [];
@@ -152,42 +129,19 @@ afterAll(async () => {
   for (const { pid } of programs) if (existsSync(`/proc/${pid}`)) process.kill(Number(pid));
 });
 
-/** How many rows of “Changes” are looked at, with those that show only after an undo. */
-const MOST_LOOKED_AT = 12;
 const run = promisify(execFile);
-type Files = Record<string, string>;
-const linesOf = (text: string) => text.split('\n').filter(Boolean);
-const contains = (text: string, part: string) => linesOf(part).every((line) => linesOf(text).includes(line));
-/** "a=O1+A3": the database "a" has a line that the owner wrote first, and one that an agent wrote third. */
-const summary = (files: Files) =>
-  Object.entries(files)
-    .map(([name, text]) => `${name}=${linesOf(text).join('+')}`)
-    .join(' ');
 
-/** A database of the owner's, also after it was moved, with all contents that it has had. */
-interface Document {
-  newest: string;
-  contents: Set<string>;
-  isDeleted?: true;
-  /** The owner has brought back its present content, and has written nothing since. */
-  isRestored?: true;
-}
-
-let countTried = 0;
-
-/** Plays a case. Returns what happened, and the faults that were found. */
-async function tryOut({ events, end, which }: Case, home: string) {
-  const whose = { ...talk, conversation: `talk ${++countTried}` };
-  const story: string[] = [];
-  const faults: string[] = [];
+/** Plays a case and notes the faults that it shows. */
+async function tryOut(one: Case<Happens>, trial: Trial) {
+  const { number, folder, story, faults } = trial;
+  const whose = { ...talk, conversation: `talk ${number}` };
+  const at = (name: string) => join(folder, name);
   let countLines = 0;
   const newLine = (who: string) => `${who}${++countLines}`;
-  const folder = join(home, `work ${countTried}`);
-  const at = (name: string) => join(folder, name);
-  mkdirSync(at('sub'), { recursive: true });
-  reading ??= startDatabaseProgram(home);
+  mkdirSync(at('sub'));
+  reading ??= startDatabaseProgram(dirname(folder));
   const reader = await reading;
-  let program = await takeProgram(home);
+  let program = await takeProgram(dirname(folder));
 
   async function contentOf(name: string): Promise<string> {
     if (!isTable(name)) return (await reader.ask('look', at(name))).content ?? '';
@@ -196,7 +150,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
     );
     return parts[0] === parts[1] ? parts[0]! : `damaged: ${parts.join(' ')}`;
   }
-  async function read(): Promise<Files> {
+  async function read(): Promise<Texts> {
     const rels = Object.keys(readFolder(folder)).filter((rel) => !/-(wal|shm|journal)$/.test(rel));
     const names = [...new Set(rels.map(nameOf))].sort();
     return Object.fromEntries(await Promise.all(names.map(async (name) => [name, await contentOf(name)])));
@@ -208,26 +162,18 @@ async function tryOut({ events, end, which }: Case, home: string) {
     );
 
   const backupOf = (name: string) => `${folder} ${name.replace('/', ' ')}`;
-  const documents: Document[] = [];
-  const places = new Map<string, Document>();
+  const { documents, places, lastChangedBy, leftByAgents, begin, judge, judgeDeleted } = openTexts(trial);
+  /** Documents of which the owner has brought back the present content, and has written nothing since. */
+  const restored = new Set<Document>();
   /** What the owner's program keeps open, by name. */
   const open = new Map<string, Document | undefined>();
   /** The numbers of the files that the program has opened, as long as nobody has damaged them. */
   const opened = new Map<string, number>();
-  /** "app" for what the owner has restored. */
-  const lastChangedBy = new Map<string, 'owner' | 'agent' | 'app'>();
-  const leftByAgents = new Set<string>();
   /** The modes that each file may have after a restore. */
   const modes = new Map<string, Set<number>>();
   const modeOf = (name: string) => (isTable(name) ? 0 : statSync(at(name)).mode);
   function noteModes(names: string[]) {
     for (const name of names) modes.set(name, new Set([...(modes.get(name) ?? []), modeOf(name)]));
-  }
-  function begin(name: string, content: string) {
-    const document: Document = { newest: content, contents: new Set([content]) };
-    places.set(name, document);
-    documents.push(document);
-    return document;
   }
   const create = (line: string) => `CREATE TABLE shop (line); INSERT INTO shop (line) VALUES ('${line}')`;
   await sqlite('a', `PRAGMA journal_mode = wal; ${create(newLine('O'))}`);
@@ -246,15 +192,17 @@ async function tryOut({ events, end, which }: Case, home: string) {
   noteModes(Object.keys(original));
 
   const isOpen = (name: string) => open.has(name);
-  async function closeAll() {
+  async function closeAll(): Promise<boolean> {
     await program.ask('close');
+    const hadOpen = open.size > 0;
     open.clear();
+    return hadOpen;
   }
   function wrote(document: Document, content: string) {
     document.newest = content;
-    document.contents.add(content);
-    delete document.isDeleted;
-    delete document.isRestored;
+    document.texts.add(content);
+    delete document.deletedAt;
+    restored.delete(document);
   }
 
   /** Writes into a database with the owner's program. */
@@ -305,7 +253,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
   }
 
   /** Does what an event says, if that is possible. Returns what went wrong for the owner or the agent. */
-  async function act({ who, act, file, to }: Event, before: Files): Promise<string> {
+  async function act({ who, act, file, to }: Happens, before: Texts): Promise<string> {
     const [isOwner, isThere] = [who === 'owner', file in before];
     if (act === 'rename') renameFolder();
     if (act === 'rename' || (!isThere && act !== 'add' && !isOpen(file))) return '';
@@ -350,13 +298,13 @@ async function tryOut({ events, end, which }: Case, home: string) {
         await expect.poll(() => existsSync(`/proc/${program.pid}`)).toBe(false);
         running.delete(program.pid);
         open.clear();
-        program = await takeProgram(home);
+        program = await takeProgram(dirname(folder));
       } else {
         for (const name of [file, to]) if (open.delete(name)) await program.ask('close', at(name));
         if (act === 'close' || !isThere) return '';
         const document = arrange(act, file, to);
         if (act === 'copy') begin(to, before[file]!);
-        if (act === 'delete' && document) document.isDeleted = true;
+        if (act === 'delete' && document) document.deletedAt = story.length;
       }
       return '';
     }
@@ -385,79 +333,53 @@ async function tryOut({ events, end, which }: Case, home: string) {
     return sqlite(file, sql[act]!);
   }
 
-  async function work(event: Event) {
+  async function work(event: Happens) {
     const before = await read();
     const said = await act(event, before);
     const after = await read();
-    for (const name of Object.keys({ ...before, ...after })) {
-      if (after[name] === before[name]) continue;
+    for (const name of changedNames(before, after)) {
       lastChangedBy.set(name, event.who);
       if (after[name] === undefined) continue;
       if (event.who === 'owner') noteModes([name]);
       else {
         leftByAgents.add(name + after[name]);
-        places.get(name)?.contents.add(after[name]);
+        places.get(name)?.texts.add(after[name]);
       }
     }
-    story.push(`${lineOf({ events: [event], end, which }).split(':')[0]}: ${summary(after)} ${said}`);
+    story.push(`${wordsOf(event, WITH_TWO)}: ${summary(after)} ${said}`);
   }
 
-  const pointsOf = async () =>
-    (await list()).filter((point) => point.folder === folder && !point.reason.startsWith('undo'));
-  /** The files as each restore point has them. */
-  const saved = new Map<string, Files>();
-  const asked = new Set<string>();
-  /** Restores the files about which the owner isn't asked, and the file `ticked`, as if the owner had selected it. */
-  async function restoreTo(id: string, ticked = ''): Promise<string | undefined> {
-    const plan = await preview(id);
-    const files = plan.ok ? plan.files : [];
-    for (const { rel, yours } of files) if (yours) asked.add(nameOf(rel));
-    story.push(
-      `plan: ${files.map(({ rel, does, yours = '' }) => `${does} ${rel} ${yours}`.trim()).join(', ')}`,
-    );
-    const confirmed = files.map((file) =>
-      file.yours && nameOf(file.rel) !== ticked ? { ...file, keep: true as const } : file,
-    );
-    const result = await restore(id, confirmed);
-    if ('reason' in result && result.reason === 'in_use' && open.size) {
-      story.push(`closed: ${result.in_use.names}`);
-      await closeAll();
-      return restoreTo(id, ticked);
-    }
-    const failed = 'failed' in result ? result.failed : [];
-    story.push(`restored: ${summary(await read())} ${failed.join()}`.trim());
-    return 'undo_point' in result && result.ok ? result.undo_point : undefined;
-  }
-  async function undoChange(id: string, force = false) {
-    const answer = await undo(whose, id, { force }).catch(async (failure: Error) => {
-      if (!open.size || !failure.message.includes('Close the file')) throw failure;
-      await closeAll();
-      return undo(whose, id, { force });
-    });
-    story.push(`undone ${id.slice(folder.length + 1)}: ${answer.ok} ${summary(await read())}`);
-    return answer.ok;
-  }
+  const tell = async (what: string) => story.push(`${what}: ${summary(await read())}`);
+  const owner = openRestores<Texts>(trial, {
+    tell,
+    nameOf,
+    close: closeAll,
+    // the numbers in `KNOWN` leave out what the owner restores in between
+    counts: ({ reason }) => !reason.startsWith('undo'),
+  });
+  const { saved, isAsked } = owner;
 
   /** The owner restores or undoes something and then works on. */
-  async function restoreMeanwhile({ act, file }: Event) {
+  async function restoreMeanwhile({ act, file }: Happens) {
     const before = await read();
-    const all = act === 'undo' ? (await changes(whose)).files : await pointsOf();
-    const one = all[NAMES.indexOf(file) % all.length];
-    if (!one) return;
-    await (act === 'undo' ? undoChange(one.id) : restoreTo(one.id));
-    asked.clear();
+    const which = NAMES.indexOf(file);
+    const row = act === 'undo' && (await owner.changeAt(whose, which));
+    const point = act === 'restore' && (await owner.pointAt(which));
+    if (row) await owner.undoChange(whose, row);
+    else if (point) await owner.restoreTo(point.id);
+    else return;
     const after = await read();
     for (const name of Object.keys({ ...before, ...after })) {
       const content = after[name];
       if (content === before[name] && lastChangedBy.get(name) !== 'agent') continue;
       lastChangedBy.set(name, 'app');
-      if (content !== undefined && places.get(name)?.contents.has(content)) continue;
-      const known = documents.find(({ contents }) => content !== undefined && contents.has(content));
+      if (content !== undefined && places.get(name)?.texts.has(content)) continue;
+      const known = documents.find(({ texts }) => content !== undefined && texts.has(content));
       places.delete(name);
       if (known) places.set(name, known);
       else if (content !== undefined && !leftByAgents.has(name + content)) begin(name, content);
     }
-    for (const [name, document] of places) if (after[name] !== before[name]) document.isRestored = true;
+    for (const [name, document] of places) if (after[name] !== before[name]) restored.add(document);
     // what isn't there now was the owner's decision
     const isPresent = ({ newest }: Document) => Object.values(after).some((text) => contains(text, newest));
     documents.splice(0, documents.length, ...documents.filter(isPresent));
@@ -467,7 +389,7 @@ async function tryOut({ events, end, which }: Case, home: string) {
   /** What the owner's program has changed during the present command. */
   const written = new Set<string>();
   let stop: (() => Promise<unknown>) | undefined;
-  for (const event of events) {
+  for (const event of one.events) {
     const { who, act, file, how } = event;
     const isDuring = stop !== undefined && how === 'also';
     // the README says what may be lost of the owner's work during a command
@@ -483,107 +405,62 @@ async function tryOut({ events, end, which }: Case, home: string) {
     }
     if (who === 'agent' && !isDuring) {
       if (how === 'run') countRuns++;
-      const ids = { conversation_id: whose.conversation, run_id: `${countTried} ${countRuns}` };
+      const ids = { conversation_id: whose.conversation, run_id: `${number} ${countRuns}` };
       const request = { kind: 'run_command', agent_id: 'maya', place: [folder] } as const;
       stop = await beforeStep(folder, { ...origin, ...ids }, request);
       const files = await read();
-      for (const { id } of await pointsOf()) if (!saved.has(id)) noteModes(Object.keys(files));
-      for (const { id } of await pointsOf()) if (!saved.has(id)) saved.set(id, files);
+      if ((await owner.noteNew(files)).length) noteModes(Object.keys(files));
     }
     await (act === 'restore' || act === 'undo' ? restoreMeanwhile(event) : work(event));
-    await sleep(25); // the times of files are only exact to some milliseconds
+    await passTime();
   }
   await stop?.();
 
-  async function finish() {
+  async function judgeEnd() {
+    const before = await read();
+    const ended = await owner.finish(one, { whose, read });
+    if (!ended || ended.isBack) return;
+    const { undone, point } = ended;
+    const after = await read();
+    const present = point && saved.get(point.id);
+    for (const [name, content] of Object.entries(after)) {
+      const isAgents = lastChangedBy.get(name) === 'agent' && !isAsked(name);
+      if (isAgents && present && name in present && !modes.get(name)?.has(modeOf(name)))
+        faults.push('a mode did not come back');
+      if (content.startsWith('damaged') && !before[name]?.startsWith('damaged')) faults.push('damaged');
+    }
+    // lines that the owner's program wrote into a replaced file may come back too
+    const isSame = (now = '', was: string) => contains(now, was);
+    judge({ before, after, undone, saved: present ?? {}, isAsked, isSame });
+    judgeDeleted({ before, after, undone });
+
+    const inPoints = [...saved.values()].flatMap((files) => Object.values(files));
+    const isSaved = ({ newest }: Document) => inPoints.some((content) => contains(content, newest));
+    let missing = documents
+      .filter((each) => each.deletedAt === undefined && !(restored.has(each) && isSaved(each)))
+      .map(({ newest }) => newest);
+    for (const name of open.keys()) {
+      if (isTable(name) || !existsSync(at(name)) || opened.get(name) !== statSync(at(name)).ino) continue;
+      const said = await writeAsOwner(name, `INSERT INTO shop (line) VALUES ('${newLine('O')}')`);
+      if (said || (await contentOf(name)) !== open.get(name)?.newest) faults.push("the program can't go on");
+    }
     await closeAll();
-    running.delete(program.pid);
-    idle.push(program);
-    return { story, faults };
-  }
-  /** What the owner can get back: from "Changes", or by selecting a file before the restore. */
-  async function whatCanBeFound(id: string) {
-    const found: string[] = [];
-    const { files } = await changes(whose);
-    for (const change of files) {
-      if (files.length > MOST_LOOKED_AT) break;
-      // a file that the owner and agents changed in turns goes back step by step
-      if (await undoChange(change.id, true))
-        files.push(...(await changes(whose)).files.filter((file) => file.id === change.id));
-      found.push(...Object.values(await read()));
+    async function isFound() {
+      const present = Object.values(await read());
+      missing = missing.filter((content) => !present.some((each) => contains(each, content)));
+      return !missing.length;
     }
-    for (const name of id ? [...asked] : []) {
-      await restoreTo(id, name);
-      found.push(...Object.values(await read()));
-    }
-    return found;
+    const restores = owner.restoresOfAsked(point?.id);
+    if (!(await isFound()) && !(await owner.canBeFound({ talks: [whose], isFound, restores })))
+      faults.push("the owner's newest lines are lost");
   }
-
-  const before = await read();
-  const points = await pointsOf();
-  const rows = (await changes(whose)).files;
-  const [point, change] = [points[which % points.length], rows[which % rows.length]];
-  const undone = end === 'undo' && change ? nameOf(change.name) : '';
-  if (end === 'undo') {
-    if (!change || !(await undoChange(change.id))) return finish();
-  } else {
-    if (!point) return finish();
-    const undoPoint = await restoreTo(point.id);
-    if (!undoPoint) faults.push('the restore failed');
-    else if (end === 'restore and back') {
-      asked.clear();
-      await restoreTo(undoPoint);
-      const now = await read();
-      for (const name of Object.keys({ ...before, ...now }))
-        if (now[name] !== before[name] && !asked.has(name)) faults.push('the undone restore changed a file');
-      return finish();
-    }
-  }
-
-  const after = await read();
-  for (const [name, content] of Object.entries(after)) {
-    const isAgents = lastChangedBy.get(name) === 'agent' && !asked.has(name) && !undone;
-    const wasSaved = !undone && name in saved.get(point!.id)!;
-    if (isAgents && wasSaved && !modes.get(name)?.has(modeOf(name))) faults.push('a mode did not come back');
-    if (content.startsWith('damaged') && !before[name]?.startsWith('damaged')) faults.push('damaged');
-    const own = documents.filter(({ contents }) => contents.has(content));
-    const isNew = name !== undone && !Object.values(before).includes(content);
-    if (isNew && own.length && own.every(({ isDeleted }) => isDeleted))
-      faults.push('what the owner had deleted came back');
-  }
-  for (const [name, content] of Object.entries(before)) {
-    const by = lastChangedBy.get(name) ?? 'owner';
-    const isOwners = by === 'owner' && !leftByAgents.has(name + content) && content.includes('O');
-    if (!contains(after[name] ?? '', content) && (undone ? name !== undone : isOwners))
-      faults.push("the owner's database was changed");
-    const was = undone ? content : saved.get(point!.id)?.[name];
-    if (after[name] === content && was !== content && by === 'agent' && !asked.has(name))
-      faults.push("the agent's work stayed");
-  }
-  const inPoints = [...saved.values()].flatMap((files) => Object.values(files));
-  const isNeeded = ({ newest, isDeleted, isRestored }: Document) =>
-    !isDeleted && !(isRestored && inPoints.some((content) => contains(content, newest)));
-  const newest = documents.filter(isNeeded).map((document) => document.newest);
-  for (const name of open.keys()) {
-    if (isTable(name) || !existsSync(at(name)) || opened.get(name) !== statSync(at(name)).ino) continue;
-    const said = await writeAsOwner(name, `INSERT INTO shop (line) VALUES ('${newLine('O')}')`);
-    if (said || (await contentOf(name)) !== open.get(name)?.newest) faults.push("the program can't go on");
-  }
+  await judgeEnd();
   await closeAll();
-  const isLackedBy = (all: string[]) => (content: string) => !all.some((each) => contains(each, content));
-  const missing = newest.filter(isLackedBy(Object.values(await read())));
-  const found = missing.length ? await whatCanBeFound(undone ? '' : point!.id) : [];
-  if (missing.some(isLackedBy(found))) faults.push("the owner's newest lines are lost");
-  return finish();
+  running.delete(program.pid);
+  idle.push(program);
 }
 
 test('a restore or an undo after random work with databases loses nothing', { timeout: 1e7 }, async () => {
-  const simpler = (failing: Case) =>
-    failing.events.flatMap((event) => {
-      const events = failing.events.filter((other) => other !== event);
-      return [0, 1, 2, 3].map((which) => ({ ...failing, events, which }));
-    });
-  expect(
-    await failuresOf({ known: knownCases(), make: makeCase, tryOut, simpler, lineOf, atOnce: 13, few: 3 }),
-  ).toBe('');
+  const work = { known: KNOWN, make, withTwo: WITH_TWO, tryOut, atOnce: 13, few: 3 };
+  expect(await failuresOf(work)).toBe('');
 });

@@ -6,7 +6,6 @@
 import '../../../tests/support/no-other-programs.ts';
 import * as files from 'node:fs';
 import { dirname, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import {
   ACTIONS,
@@ -18,39 +17,37 @@ import {
   type Entry,
   type Tree,
 } from '../../../tests/support/folder-work.ts';
-import { failuresOf, type Pick } from '../../../tests/support/random-cases.ts';
-import { origin, talk } from '../../../tests/support/work-place.ts';
+import { openRestores } from '../../../tests/support/owners-restores.ts';
+import { contains, inShort, openTexts, type Document } from '../../../tests/support/owners-texts.ts';
+import {
+  anyNumber,
+  failuresOf,
+  passTime,
+  wordsOf,
+  type Case,
+  type Event,
+  type Pick,
+  type Trial,
+} from '../../../tests/support/random-cases.ts';
+import { agentWrites, origin, talk } from '../../../tests/support/work-place.ts';
 import { isTextName } from '../foundation/exact-names.ts';
 import { pathBelow } from '../foundation/real-path.ts';
-import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
-import { changes, difference, undo } from './conversation-changes.ts';
+import { changes } from './conversation-changes.ts';
 import { placeOf } from './place-record.ts';
 import { openCopy } from './private-copy.ts';
-import { list, preview, restore } from './restore-points.ts';
-import { writeUndoably } from './undoable-write.ts';
 import { choose } from './work-places.ts';
 
 /**
  * Omar's conversation works in the same folder as Maya's, and Clara's only in `docs`. Nina works in a private copy, until
  * the owner brings her changes into the folder ("nina bring").
  */
-type Agent = 'maya' | 'omar' | 'clara' | 'nina';
+const AGENTS = ['maya', 'omar', 'clara', 'nina'] as const;
+type Agent = (typeof AGENTS)[number];
 type Who = 'owner' | Agent;
-interface Event {
-  who: Who;
-  act: string;
-  file: string;
-  to: string;
-  isNewRun: boolean;
-}
-interface Case {
-  events: Event[];
-}
+type Happens = Event<Who>;
 
-/** How many rows of “Changes” are looked at, with those that show only after an undo. */
-const MOST_LOOKED_AT = 12;
 /** The names in the cases whose real names can't be told apart in a text, or aren't one. */
 const REAL_NAMES: Record<string, string> = { composed: '\u00e9', decomposed: 'e\u0301', bytes: '\udce9' };
 const PLACES = 'a b A docs docs/a docs/c docs/in docs/in/d old old/a old/in Docs plans latest'.split(' ');
@@ -61,86 +58,64 @@ const ACTS = {
   agent:
     'write edit write_file edit_file copy move move merge delete delete link name close share folder date unpack',
 };
-const ENDS = ['restore', 'restore', 'undo'];
+const ENDS = ['restore', 'restore', 'undo'] as const;
 
-function makeCase(pick: Pick): Case {
+function make(pick: Pick): Case<Happens> {
   const places = pick([PLACES, PLACES, [...PLACES, ...ODD_PLACES]]);
   const whos = pick([
     ['owner', 'maya'],
     ['owner', 'owner', 'maya', 'maya', 'omar', 'clara'],
     ['owner', 'maya', 'nina', 'nina'],
   ] as const);
-  const event = (): Event => {
+  const event = (): Happens => {
     const who = pick(whos);
     const acts = who === 'owner' ? ACTS.owner : ACTS.agent;
-    return {
-      who,
-      act: who === 'nina' && pick([1, 2, 3]) === 1 ? 'bring' : pick(acts.split(' ')),
-      file: pick(places),
-      to: pick(places),
-      isNewRun: pick([true, false, false]),
-    };
+    const act = who === 'nina' && pick([1, 2, 3]) === 1 ? 'bring' : pick(acts.split(' '));
+    return { who, act, file: pick(places), to: pick(places), how: pick(['run', '', '']) };
   };
-  const end = (): Event => ({
-    who: 'owner',
-    act: pick(ENDS),
-    file: pick(['0', '1', '2', '3']),
-    to: '',
-    isNewRun: false,
-  });
+  const end = () => ({ end: pick(ENDS), which: anyNumber(pick) });
   const inBetween = pick([false, true]);
-  const any = (): Event => (inBetween && pick([1, 2, 3, 4]) === 1 ? end() : event());
+  const any = () => (inBetween && pick([1, 2, 3, 4]) === 1 ? eventOf(end()) : event());
   const events = Array.from({ length: pick([4, 6, 8, 10, 12, 14]) }, any);
-  return { events: [...events, end()] };
+  return { events, ...end() };
 }
 
-/** Sequences that once showed a fault. "run" begins a new run. */
+/** The owner also restores or undoes something in between. */
+const eventOf = ({ end, which }: { end: string; which: number }): Happens => ({
+  how: '',
+  who: 'owner',
+  act: end,
+  file: String(which),
+  to: '',
+});
+
+/** Sequences that once showed a fault. */
 const KNOWN = `
-  maya delete docs/in, maya write docs/in, owner restore 0
-  maya delete docs/a, maya move docs/in docs/a, owner undo 0
-  owner delete docs/c, omar link latest docs/c, owner restore 0
-  omar delete docs/a, maya write_file docs/a, owner restore 1
-  omar merge docs/a docs/c, owner restore 1, owner restore 0
-  maya merge latest docs/in/d, owner undo 2, owner restore 0
-  maya move docs old, maya link docs docs, owner restore 0
-  omar delete docs, owner name a docs, owner restore 0
-  owner date docs/a, maya folder old, owner restore 0
-  maya write_file a, run maya folder b, owner undo 0, owner restore 0
-  nina move docs/in/d Docs, owner move docs/in b, nina bring, owner restore 0
-  nina move docs/c latest, nina bring, owner restore 0
-  maya move docs/a docs/c, run maya close docs/c, owner restore 0
-  maya move docs/a b, maya write docs/a, owner delete b, owner restore 0
-  maya move docs/a b, owner undo 0, maya merge latest docs, owner restore 0`;
+  maya delete docs/in, maya write docs/in: restore 0
+  maya delete docs/a, maya move docs/in docs/a: undo 0
+  owner delete docs/c, omar link latest docs/c: restore 0
+  omar delete docs/a, maya write_file docs/a: restore 1
+  omar merge docs/a docs/c, owner restore 1: restore 0
+  maya merge latest docs/in/d, owner undo 2: restore 0
+  maya move docs old, maya link docs docs: restore 0
+  omar delete docs, owner name a docs: restore 0
+  owner date docs/a, maya folder old: restore 0
+  maya write_file a, run maya folder b, owner undo 0: restore 0
+  nina move docs/in/d Docs, owner move docs/in b, nina bring: restore 0
+  nina move docs/c latest, nina bring: restore 0
+  maya move docs/a docs/c, run maya close docs/c: restore 0
+  maya move docs/a b, maya write docs/a, owner delete b: restore 0
+  maya move docs/a b, owner undo 0, maya merge latest docs: restore 0`;
 
-const lineOf = ({ events }: Case) =>
-  events
-    .map(({ who, act, file, to, isNewRun }) =>
-      [isNewRun && 'run', who, act, file, HAS_TWO.includes(act) && to].filter(Boolean).join(' '),
-    )
+const shown = (entry: Entry | undefined) =>
+  entry
+    ? `${inShort(entry.text)} ${entry.mode.toString(8)}${entry.time && entry.time < 1.1e12 ? ' old' : ''}`
+    : 'nothing';
+const changesIn = (before: Tree, after: Tree) =>
+  differences(before, after)
+    .map((path) => `${path}=${shown(after.get(path))}`)
     .join(', ');
-
-function caseOf(line: string): Case {
-  const events = line.split(', ').map((text): Event => {
-    const [who, act = '', file = '', to = ''] = text.replace('run ', '').trim().split(' ');
-    return { who: who as Who, act, file, to, isNewRun: text.trim().startsWith('run ') };
-  });
-  return { events };
-}
-
-/** A file of the owner's, also after it was moved, with all texts that it has had. */
-interface Document {
-  newest: string;
-  texts: Set<string>;
-  /** How much had happened when the owner deleted it. */
-  deletedAt?: number;
-  /** The owner has put another file in its place. */
-  isReplaced?: true;
-}
-
-const linesOf = (text: string) => text.split('\n').filter(Boolean);
-const contains = (text: string, part: string) => linesOf(part).every((line) => linesOf(text).includes(line));
-const shown = ({ text, mode, time }: Entry) =>
-  `${linesOf(text).join('+').replace(/[-.]/g, '')} ${mode.toString(8)}${time && time < 1.1e12 ? ' old' : ''}`;
+const textsIn = (tree: Tree) => Object.fromEntries([...tree].map(([path, { text }]) => [path, text]));
 
 /** Something that happened in the folder. */
 interface Happened {
@@ -166,42 +141,43 @@ function touchedBy(happened: Happened[]): (path: string) => Set<Happened['who']>
     );
 }
 
-let countTried = 0;
-
-/** Plays a case. Returns what happened, and the faults that were found. */
-async function tryOut({ events }: Case, home: string) {
-  const number = ++countTried;
-  const story: string[] = [];
-  const faults: string[] = [];
-  const folder = join(home, `case ${number}`, 'work');
-  let countLines = 0;
-  // each line has another length, since most edits change a file's size
-  const newLine = (who: string) => `${who}${++countLines}${'-'.repeat(2 ** countLines)}\n`;
-  files.mkdirSync(folder, { recursive: true });
+/** Plays a case and notes the faults that it shows. */
+async function tryOut(one: Case<Happens>, trial: Trial) {
+  const { number, folder, story, faults } = trial;
+  const { documents, places, leftByAgents, newLine, judgeDeleted, ...texts } = openTexts(trial);
   makeFirst(folder, newLine('O'));
   const conversations = { maya: folder, omar: folder, clara: join(folder, 'docs'), nina: folder };
   const whoseIs = (who: Agent) => ({ ...talk, conversation: `${who} ${number}` });
-  for (const [who, place] of Object.entries(conversations)) await choose(whoseIs(who as Agent), place);
+  const talks = AGENTS.map(whoseIs);
+  for (const who of AGENTS) await choose(whoseIs(who), conversations[who]);
   const read = () => readTree(folder);
   const first = read();
 
-  const documents: Document[] = [];
-  const places = new Map<string, Document>();
   const happened: Happened[] = [];
-  /** The texts that agents have left, by path. */
-  const leftByAgents = new Set<string>();
+  /** The documents in whose place the owner has put another file. */
+  const replaced = new Set<Document>();
   /** The texts that the owner has written, copied or moved. */
   const ownersTexts = new Set<string>();
   function begin(path: string, text: string) {
     const known = places.get(path);
-    if (known) known.isReplaced = true;
-    places.set(path, { newest: text, texts: new Set([text]) });
-    documents.push(places.get(path)!);
+    if (known) replaced.add(known);
+    texts.begin(path, text);
   }
   for (const [path, { text, mode }] of first) if (mode && text !== '/') begin(path, text);
 
+  let told = first;
+  /** Tells what has changed in the folder since it was last told. */
+  function tell(what: string) {
+    const after = read();
+    story.push(`${what}: ${changesIn(told, after)}`);
+    told = after;
+  }
+  const owner = openRestores<{ tree: Tree; since: number }>(trial, { tell, mayFail: true });
+  const { saved, asked } = owner;
+
   /** Notes what somebody has done, in a file or in all files of a folder. */
-  function note({ who, act, file, to }: Event, before: Tree) {
+  function note(event: Happens, before: Tree) {
+    const { who, act, file, to } = event;
     const [after, isOwner] = [read(), who === 'owner'];
     const changed = differences(before, after);
     const inside = [...before.keys()].filter((path) => path === file || pathBelow(`/${file}`, `/${path}`));
@@ -211,8 +187,8 @@ async function tryOut({ events }: Case, home: string) {
     const isFile = (path: string, tree = after) => Boolean(tree.get(path)?.mode) && !isFolder(tree.get(path));
     if (HAS_TWO.includes(act))
       for (const [from, path] of pairs) {
-        const replaced = after.get(path)?.text === before.get(path)?.text ? undefined : places.get(path);
-        if (isOwner && replaced) replaced.isReplaced = true;
+        const old = after.get(path)?.text === before.get(path)?.text ? undefined : places.get(path);
+        if (isOwner && old) replaced.add(old);
         if (!isFile(from, before) || after.get(path)?.text !== before.get(from)?.text) continue;
         const document = places.get(from);
         if (act === 'link') continue;
@@ -239,11 +215,7 @@ async function tryOut({ events }: Case, home: string) {
       if (isOwner) ownersTexts.add(text);
     }
     happened.push({ who, before, changed, pairs: HAS_TWO.includes(act) && act !== 'link' ? pairs : [] });
-    tell(`${who}: ${act} ${file}${HAS_TWO.includes(act) ? ` to ${to}` : ''}`, changed, after);
-  }
-  function tell(what: string, changed: string[], after: Tree) {
-    const now = changed.map((path) => `${path}=${after.has(path) ? shown(after.get(path)!) : 'nothing'}`);
-    story.push(`${what}: ${now.join(', ')}`);
+    tell(wordsOf(event, HAS_TWO));
   }
 
   /** Notes what the app has changed for the owner: documents may be at their earlier places again. */
@@ -255,7 +227,7 @@ async function tryOut({ events }: Case, home: string) {
     for (const path of changed) {
       const text = after.get(path)?.text ?? '';
       if (text === before.get(path)?.text) continue;
-      const all = documents.filter(({ texts, isReplaced }) => texts.has(text) && !isReplaced);
+      const all = documents.filter((each) => each.texts.has(text) && !replaced.has(each));
       places.delete(path);
       const here = all.find((one) => ![...places.values()].includes(one)) ?? all[0];
       if (here) places.set(path, here);
@@ -263,13 +235,9 @@ async function tryOut({ events }: Case, home: string) {
     }
   }
 
-  const pointsOf = async () =>
-    (await list()).filter((point) => point.folder === folder || pathBelow(folder, point.folder));
-  /** The folder as it was when each restore point was taken, and how much had happened then. */
-  const saved = new Map<string, { tree: Tree; since: number }>();
   let countRuns = 0;
-  async function work(event: Event) {
-    const { who, act, isNewRun } = event;
+  async function work(event: Happens) {
+    const { who, act, how } = event;
     const base = who === 'clara' ? 'docs/' : '';
     const real = (path: string) =>
       base +
@@ -308,7 +276,7 @@ async function tryOut({ events }: Case, home: string) {
     else {
       const place = who === 'nina' ? root : conversations[who];
       if (!files.lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) return;
-      if (isNewRun) countRuns++;
+      if (how === 'run') countRuns++;
       const isTool = act.endsWith('_file');
       const isWritable = isTextName(file) && !isFolder(before.get(file)) && before.get(file)?.mode !== 0;
       if (isTool && !(isWritable && (!parentOf(file) || isFolder(before.get(parentOf(file)))))) return;
@@ -316,22 +284,16 @@ async function tryOut({ events }: Case, home: string) {
       const { conversation } = whoseIs(who);
       const ids = { ...origin, conversation_id: conversation, run_id: `${number} ${who} ${countRuns}` };
       const stop = await beforeStep(place, ids, { kind, agent_id: 'maya', place: [place] });
-      for (const { id } of await pointsOf())
-        if (!saved.has(id)) saved.set(id, { tree: read(), since: happened.length });
+      await owner.noteNew({ tree: read(), since: happened.length });
       if (isTool) {
-        const row = { type: 'action', status: 'completed', owner_id: talk.owner, ...ids, kind } as const;
         const present = act === 'edit_file' ? (before.get(file)?.text ?? '') : '';
-        await log.record({
-          ...row,
-          ...(await writeUndoably(join(root, file), present + text, { overwrite: true })),
-        });
+        await agentWrites(join(root, file), present + text, ids);
       } else change();
       await stop?.();
     }
-    if (who === 'nina')
-      tell(`nina: ${act} ${file} ${to}`, differences(before, readTree(root)), readTree(root));
+    if (who === 'nina') story.push(`${wordsOf(event, HAS_TWO)}: ${changesIn(before, readTree(root))}`);
     else note({ ...event, file, to }, before);
-    await sleep(25); // the times of files are only exact to some milliseconds
+    await passTime();
   }
 
   /** The folder when it was last the same as Nina's copy. */
@@ -349,11 +311,10 @@ async function tryOut({ events }: Case, home: string) {
     const [before, copy] = [read(), readTree(open.path)];
     const { failed, both } = await bringBack(whoseIs('nina'));
     const after = read();
-    for (const { id } of await pointsOf())
-      if (!saved.has(id)) saved.set(id, { tree: before, since: happened.length });
+    await owner.noteNew({ tree: before, since: happened.length });
     const changed = differences(before, after);
     happened.push({ who: 'nina', before, changed, pairs: [] });
-    tell(`brought, failed: ${failed.join(', ')}`, changed, after);
+    tell(`brought, failed: ${failed.join(', ')}`);
     for (const path of changed) {
       const [was, had] = [before.get(path), common.get(path)];
       if (!isFolder(was ?? after.get(path)) && was?.text !== had?.text)
@@ -374,70 +335,7 @@ async function tryOut({ events }: Case, home: string) {
           ![...changed, ...both].includes(path)
         )
           faults.push('a change was not brought');
-    await sleep(25);
-  }
-
-  const asked = new Set<string>();
-  /** Restores the files about which the owner isn't asked, and the file `ticked`, as if the owner had selected it. */
-  async function restoreTo(id: string, ticked = '') {
-    const before = read();
-    const plan = await preview(id);
-    const planned = plan.ok ? plan.files : [];
-    const base = plan.ok ? pathBelow(folder, plan.folder) : '';
-    for (const { rel, yours } of planned) if (yours) asked.add(join(base, rel));
-    story.push(
-      `plan: ${planned.map(({ rel, does, yours = '' }) => `${does} ${rel} ${yours}`.trim()).join(', ')}`,
-    );
-    const confirmed = planned.map((file) =>
-      file.yours && join(base, file.rel) !== ticked ? { ...file, keep: true as const } : file,
-    );
-    const result = await restore(id, confirmed);
-    const after = read();
-    tell('restored', differences(before, after), after);
-    if ('reason' in result) {
-      story.push(`refused: ${result.reason}`);
-      return undefined;
-    }
-    saved.set(result.undo_point ?? '', { tree: before, since: happened.length });
-    // a link can't come back in the place of a folder in which the owner keeps newer work
-    const isKept = (failure: string) =>
-      [...asked].some((path) => path.startsWith(join(base, `${failure.split(': ')[0]}/`)));
-    if (!result.failed.every(isKept)) {
-      faults.push('a file could not be restored');
-      story.push(`failed: ${result.failed.join(', ')}`);
-    }
-    noteApps(before, after);
-    return { before, after };
-  }
-  /** Undoes a change, unless the app says why it can't. */
-  const undoRow = (whose: typeof talk, id: string, force = false) =>
-    undo(whose, id, { force }).catch((failure: Error) => ({ ok: false, reason: failure.message }));
-  const isThere = (text: string) => [...read().values()].some((entry) => contains(entry.text, text));
-  /** Whether the owner can get a text back: from "Changes", or by selecting a file before the restore. */
-  async function canBeFound(text: string, id: string) {
-    const count = faults.length;
-    const isFound = await lookFor(text, id);
-    faults.splice(count); // some files can only be restored together with others
-    return isFound;
-  }
-  async function lookFor(text: string, id: string) {
-    for (const who of ['maya', 'omar', 'clara', 'nina'] as const) {
-      const whose = whoseIs(who);
-      const { files: rows } = await changes(whose);
-      for (const { id } of rows) {
-        if (isThere(text)) return true;
-        const lines = (await difference(whose, id))?.hunks.flatMap((hunk) => hunk.lines) ?? [];
-        if (contains(lines.map((line) => (line.t === '+' ? '' : line.text)).join('\n'), text)) return true;
-        const isUndone = rows.length < MOST_LOOKED_AT && (await undoRow(whose, id, true)).ok;
-        if (isUndone) rows.push(...(await changes(whose)).files.filter((file) => file.id === id));
-      }
-    }
-    if (isThere(text)) return true;
-    for (const rel of id ? [...asked] : []) {
-      await restoreTo(id, rel);
-      if (isThere(text)) return true;
-    }
-    return false;
+    await passTime();
   }
 
   /** Compares the folder with what is expected after the restore of a point. */
@@ -461,29 +359,13 @@ async function tryOut({ events }: Case, home: string) {
       // a folder that had files comes back only with one of them, and goes with an agent's file
       if (!now && isFolder(wanted) && (hasFiles(tree) || hasFiles(before))) continue;
       faults.push(touched.size ? "the agent's work stayed" : "the owner's file was changed");
-      story.push(
-        `${path} is ${now ? shown(now) : 'nothing'} instead of ${wanted ? shown(wanted) : 'nothing'}`,
-      );
-    }
-  }
-
-  /** What was deleted before a restore point was taken, at `since`, may be back by an agent in that point. */
-  function judgeDeleted(before: Tree, after: Tree, { undone = '', since = 0 } = {}) {
-    for (const [path, { text }] of after) {
-      const own = documents.filter(({ texts }) => texts.has(text));
-      const isNew = path !== undone && ![...before.values()].some((entry) => entry.text === text);
-      if (isNew && own.length && own.every(({ deletedAt = -1 }) => deletedAt >= since)) {
-        faults.push('what the owner had deleted came back');
-        story.push(`${path} was deleted`);
-      }
+      story.push(`${path} is ${shown(now)} instead of ${shown(wanted)}`);
     }
   }
 
   /** "Changes" has to list each text that agents have written and that is there, maybe again after a restore. */
   async function judgeChanges(after: Tree) {
-    const rows = await Promise.all(
-      (['maya', 'omar', 'clara', 'nina'] as const).map((who) => changes(whoseIs(who))),
-    );
+    const rows = await Promise.all(talks.map(changes));
     const listed = new Set(rows.flatMap(({ files: all }) => all.map(({ path }) => pathBelow(folder, path))));
     for (const [path, { text }] of after)
       if (
@@ -497,66 +379,70 @@ async function tryOut({ events }: Case, home: string) {
       }
   }
 
-  let lastPoint = '';
-  for (const event of events) {
-    const which = Number(event.file);
-    if (event.act === 'restore') {
-      const points = await pointsOf();
-      const point = points[which % points.length];
-      if (!point) continue;
-      lastPoint = point.id;
-      asked.clear();
-      const isFolderThere = files.existsSync(point.folder); // otherwise all of it comes back
-      const { before, after } = (await restoreTo(point.id)) ?? {};
-      if (!before || !after || !isFolderThere) continue;
-      if (saved.has(point.id)) judgeRestore(point, before, after);
-      judgeDeleted(before, after, { since: saved.get(point.id)?.since ?? Infinity });
-    } else if (event.act === 'undo') {
-      const rows = (await changes(whoseIs('maya'))).files;
-      const row = rows[which % rows.length];
-      if (!row) continue;
-      const before = read();
-      const answer = await undoRow(whoseIs('maya'), row.id);
-      const after = read();
-      tell(`undone ${row.name} ${answer.ok}`, differences(before, after), after);
-      const changed = differences(before, after);
-      noteApps(before, after, true);
-      if (!answer.ok) continue;
-      judgeDeleted(before, after, { undone: row.name });
-      for (const path of changed) {
-        const isAbove = row.name.startsWith(`${path}/`) && isFolder(after.get(path) ?? before.get(path));
-        const isBeside = /\(\d+\)/.test(path) && !before.has(path);
-        if (path !== row.name && !isAbove && !isBeside) faults.push('the undo changed another file');
-      }
-    } else await work(event);
-    if (ENDS.includes(event.act)) await judgeChanges(read());
-    if (faults.length) return { story, faults };
+  /** The owner restores a point. Returns its id. */
+  async function restoreAt(which: number): Promise<string> {
+    const point = await owner.pointAt(which);
+    if (!point) return '';
+    const isFolderThere = files.existsSync(point.folder); // otherwise all of it comes back
+    const before = read();
+    const result = await owner.restoreTo(point.id);
+    if (!result) return point.id;
+    const after = read();
+    saved.set(result.undo_point ?? '', { tree: before, since: happened.length });
+    // a link can't come back in the place of a folder in which the owner keeps newer work
+    const isKept = (failure: string) => {
+      const path = join(pathBelow(folder, point.folder), failure.split(': ')[0]!);
+      return [...asked].some((each) => each.startsWith(`${path}/`));
+    };
+    if (!result.failed.every(isKept)) faults.push('a file could not be restored');
+    noteApps(before, after);
+    if (!isFolderThere) return point.id;
+    if (saved.has(point.id)) judgeRestore(point, before, after);
+    // what was deleted before the point was taken may be back by an agent in it
+    judgeDeleted({ before: textsIn(before), after: textsIn(after) }, saved.get(point.id)?.since ?? Infinity);
+    await judgeChanges(after);
+    return point.id;
   }
 
-  const missing = documents.filter(
-    ({ newest, deletedAt, isReplaced }) => deletedAt === undefined && !isReplaced && !isThere(newest),
-  );
-  for (const { newest } of missing)
-    if (!(await canBeFound(newest, lastPoint))) {
-      faults.push("the owner's newest text is lost");
-      story.push(`lost: ${linesOf(newest).join('+').replaceAll('-', '')}`);
+  async function undoAt(which: number) {
+    const row = await owner.changeAt(whoseIs('maya'), which);
+    if (!row) return;
+    const before = read();
+    const isUndone = await owner.undoChange(whoseIs('maya'), row);
+    const after = read();
+    noteApps(before, after, true);
+    if (!isUndone) return;
+    judgeDeleted({ before: textsIn(before), after: textsIn(after), undone: row.name });
+    for (const path of differences(before, after)) {
+      const isAbove = row.name.startsWith(`${path}/`) && isFolder(after.get(path) ?? before.get(path));
+      const isBeside = /\(\d+\)/.test(path) && !before.has(path);
+      if (path !== row.name && !isAbove && !isBeside) faults.push('the undo changed another file');
     }
-  return { story, faults };
+    await judgeChanges(after);
+  }
+
+  let lastPoint = '';
+  for (const event of [...one.events, eventOf(one)]) {
+    if (event.act === 'restore') lastPoint = (await restoreAt(Number(event.file))) || lastPoint;
+    else if (event.act === 'undo') await undoAt(Number(event.file));
+    else await work(event);
+    if (faults.length) return;
+  }
+
+  const isThere = (text: string) => [...read().values()].some((entry) => contains(entry.text, text));
+  const missing = documents.filter(
+    (each) => each.deletedAt === undefined && !replaced.has(each) && !isThere(each.newest),
+  );
+  for (const { newest } of missing) {
+    const isFound = (shown: string) => contains(shown, newest) || isThere(newest);
+    if (await owner.canBeFound({ talks, isFound, restores: owner.restoresOfAsked(lastPoint) })) continue;
+    faults.push("the owner's newest text is lost");
+    story.push(`lost: ${inShort(newest)}`);
+  }
 }
+
 const parentOf = (path: string) => (dirname(path) === '.' ? '' : dirname(path));
 
 test('work with whole folders loses nothing of the owner’s', { timeout: 1e7 }, async () => {
-  const simpler = ({ events }: Case) =>
-    events.flatMap((event, at) => {
-      const rest = events.filter((other) => other !== event);
-      const last = rest.at(-1)!;
-      const others = event.isNewRun ? [{ events: events.with(at, { ...event, isNewRun: false }) }] : [];
-      if (!last || !ENDS.includes(last.act)) return others;
-      return [
-        ...['0', '1', '2', '3'].map((file) => ({ events: [...rest.slice(0, -1), { ...last, file }] })),
-        ...others,
-      ];
-    });
-  const known = KNOWN.trim().split('\n').map(caseOf);
-  expect(await failuresOf({ known, make: makeCase, tryOut, simpler, lineOf })).toBe('');
+  expect(await failuresOf({ known: KNOWN, make, withTwo: HAS_TWO, tryOut })).toBe('');
 });

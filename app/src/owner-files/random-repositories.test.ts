@@ -5,17 +5,26 @@
  */
 import '../../../tests/support/no-other-programs.ts';
 import { execFile } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
-import { failuresOf, type Pick } from '../../../tests/support/random-cases.ts';
+import { openRestores } from '../../../tests/support/owners-restores.ts';
+import { changedNames, openTexts, type Texts } from '../../../tests/support/owners-texts.ts';
+import {
+  anyNumber,
+  failuresOf,
+  passTime,
+  wordsOf,
+  type Case,
+  type Event,
+  type Pick,
+  type Trial,
+} from '../../../tests/support/random-cases.ts';
 import { origin, talk } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
-import { changes, undo } from './conversation-changes.ts';
+import { changes } from './conversation-changes.ts';
 import { watchRefs } from './lost-refs.ts';
-import { list, preview, restore } from './restore-points.ts';
 import { choose } from './work-places.ts';
 
 /** What the owner and agents do. "$T" is a new text, "$F" a file and "$B" a branch. */
@@ -158,83 +167,43 @@ const PLACES = {
 };
 type Place = keyof typeof PLACES;
 
-interface Event {
-  /**
-   * "script" is an agent that runs a script in the work folder: its words don't tell what it does, nor where. "meanwhile"
-   * is the owner, while the agent's last command still runs.
-   */
-  who: 'owner' | 'agent' | 'script' | 'meanwhile';
-  act: Act;
-  file: string;
-  branch: string;
-  isNewRun: boolean;
-}
-type Who = Event['who'] | 'restore';
-const isAgent = (who: Who | undefined) => who === 'agent' || who === 'script';
-interface Case {
-  place: Place;
-  events: Event[];
-  end: 'restore' | 'restore and back' | 'undo';
-  /** The index of the restore point to restore, or of the change to undo. */
-  which: number;
-}
+/**
+ * "script" is an agent that runs a script in the work folder: its words don't tell what it does, nor where. "meanwhile" is
+ * the owner, while the agent's last command still runs.
+ */
+type Who = 'owner' | 'agent' | 'script' | 'meanwhile';
+const isAgent = (who: Who) => who === 'agent' || who === 'script';
+/** `file` is a branch for acts that have one. */
+type Happens = Event<Who, Act>;
 
 const FILES = ['a', 'b', 'sub/c'];
 const BRANCHES = ['main', 'idea', 'fix'];
 const EDITS: Act[] = ['edit', 'edit', 'write', 'commit', 'commit'];
 
-function makeCase(pick: Pick): Case {
-  const events = Array.from({ length: pick([3, 4, 5, 6, 7, 8]) }, (): Event => {
-    const [who, isNewRun] = [
-      pick(['owner', 'owner', 'owner', 'agent', 'agent', 'script', 'meanwhile'] as const),
-      pick([true, false, false]),
-    ];
+function make(pick: Pick): Case<Happens> {
+  const events = Array.from({ length: pick([3, 4, 5, 6, 7, 8]) }, (): Happens => {
+    const who = pick(['owner', 'owner', 'owner', 'agent', 'agent', 'script', 'meanwhile'] as const);
+    const how = pick(['run', '', ''] as const);
     const acts = (Object.keys(ACTS) as Act[]).filter((act) =>
       isAgent(who) ? act !== 'go-back' : !ONLY_AGENTS.includes(act),
     );
     const act = who === 'meanwhile' ? pick(MEANWHILE) : pick([pick(EDITS), pick(acts)]);
-    return { who, act, file: pick(FILES), branch: pick(BRANCHES), isNewRun };
+    const names = { $F: pick(FILES), $B: pick(BRANCHES) };
+    const [sign] = /\$[FB]/.exec(ACTS[act]) ?? [];
+    return { how, who, act, file: sign ? names[sign as '$F' | '$B'] : '', to: '' };
   });
-  const place = pick(Object.keys(PLACES) as Place[]);
-  return {
-    place,
-    events,
-    end: pick(['restore', 'restore', 'restore and back', 'undo']),
-    which: pick([0, 1, 2, 3]),
-  };
+  const place = pick(Object.keys(PLACES));
+  const end = pick(['restore', 'restore', 'restore and back', 'undo'] as const);
+  return { place, events, end, which: anyNumber(pick) };
 }
 
-/** Sequences that once showed a fault. "run" begins a new run; the number is `which` of the `Case`. */
+/** Sequences that once showed a fault, each after its place. */
 const KNOWN = `
   top: agent commit, owner delete-branch idea, owner drop: restore 0
   two trees: agent switch idea, owner delete-branch side: restore 0
   submodule: agent begin-anew, agent rename main: restore 1
   below: agent hook: restore 0
   shared: script edit b, owner commit, script reset-mixed: restore 1`;
-
-/** A case as a line of `KNOWN`. */
-function lineOf({ place, events, end, which }: Case): string {
-  const work = events.map(({ who, act, file, branch, isNewRun }) =>
-    [isNewRun && 'run', who, act, ACTS[act].includes('$F') && file, ACTS[act].includes('$B') && branch]
-      .filter(Boolean)
-      .join(' '),
-  );
-  return `${place}: ${work.join(', ')}: ${end} ${which}`;
-}
-
-function knownCases(): Case[] {
-  return KNOWN.split('\n')
-    .filter((line) => line.trim())
-    .map((line) => {
-      const [place, work = '', finish = ''] = line.trim().split(': ');
-      const events = work.split(', ').map((text) => {
-        const [who, act, name = ''] = text.replace('run ', '').split(' ');
-        return { who, act, file: name, branch: name, isNewRun: text.startsWith('run ') } as Event;
-      });
-      const [, end, which] = /^(.+) (\d)$/.exec(finish) ?? [];
-      return { place, events, end, which: Number(which) } as Case;
-    });
-}
 
 const run = promisify(execFile);
 const ENVIRONMENT = {
@@ -264,7 +233,6 @@ const LOOK = `
     git ls-files --stage | cut -c 8-47
   } | cut -c 1-40 | sort -u | git cat-file --batch; true`;
 
-type Texts = Record<string, string>;
 interface Look {
   /** Also settings and hooks, but no other files of repositories. */
   files: Texts;
@@ -325,23 +293,13 @@ const summary = ({ files, refs, checkouts }: Look) =>
     ),
   ].join(' ');
 
-/** Whether a path is among the others or lies below one of them. */
-const isAmong = (paths: Set<string>, path: string): boolean =>
-  paths.has(path) || (path.includes('/') && isAmong(paths, dirname(path)));
-const namesIn = (...all: Texts[]) => new Set(all.flatMap((each) => Object.keys(each)));
-
-let countTried = 0;
-
-/** Plays a case. Returns what happened, and the faults that were found. */
-async function tryOut({ place, events, end, which }: Case, home: string) {
-  const whose = { ...talk, conversation: `talk ${++countTried}` };
-  const story: string[] = [];
-  const faults: string[] = [];
-  let countTexts = 0;
-  const top = join(home, `work ${countTried}`);
-  mkdirSync(top);
-  const { make, asked: places, ...where } = PLACES[place];
+/** Plays a case and notes the faults that it shows. */
+async function tryOut(one: Case<Happens>, trial: Trial) {
+  const { number, folder: top, story, faults } = trial;
+  const whose = { ...talk, conversation: `talk ${number}` };
+  const { make, asked: places, ...where } = PLACES[one.place as Place];
   const [folder, at] = [join(top, where.work), join(top, where.at)];
+  let countTexts = 0;
   // each text has another length, since most edits change a file's size
   const newText = (who: string) => `<${who}${++countTexts}>${'-'.repeat(countTexts)}`;
   const play = async (script: string, cwd: string, variables: Texts) => {
@@ -351,13 +309,17 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
   await choose(whose, folder);
 
   let now = await lookAt(top, places);
+  const tell = async (what: string) => {
+    now = await lookAt(top, places);
+    story.push(`${what}: ${summary(now)}`);
+  };
+  story.push(`begin: ${summary(now)}`);
   /** The owner's texts that the owner hasn't deleted. */
   const mine = new Set(now.texts);
   const ofMeanwhile = new Set<string>();
-  /** By the name of a file, a branch or the like, or a checkout. */
-  const lastChangedBy = new Map<string, Who>();
+  /** `lastChangedBy` has the names of files, of branches and the like, and of checkouts. */
+  const { lastChangedBy, leftByAgents, judge } = openTexts(trial);
   const isOwners = (name: string) => [undefined, 'owner'].includes(lastChangedBy.get(name));
-  const leftByAgents = new Set<string>();
   /** All texts that each file has had. */
   const hadTexts = new Map<string, Set<string>>();
   const noteTexts = ({ files }: Look) => {
@@ -365,95 +327,63 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
       hadTexts.set(name, new Set([...(hadTexts.get(name) ?? []), ...textsIn(text)]));
   };
   noteTexts(now);
-  story.push(`begin: ${summary(now)}`);
 
-  async function noteWork(who: Who, what: string) {
-    const before = now;
-    now = await lookAt(top, places);
+  async function noteWork(who: 'owner' | 'agent' | 'meanwhile' | 'app', what: string, before = now) {
+    await tell(what);
     for (const part of ['files', 'refs', 'checkouts'] as const)
-      for (const name of namesIn(before[part], now[part])) {
-        if (before[part][name] === now[part][name]) continue;
+      for (const name of changedNames(before[part], now[part])) {
         lastChangedBy.set(name, who);
-        if (isAgent(who)) leftByAgents.add(name + now[part][name]);
+        if (who === 'agent') leftByAgents.add(name + now[part][name]);
         // the owner has gone on with what an agent had made of the file
         if (who === 'owner' && now.files[name] !== undefined)
           for (const text of hadTexts.get(name) ?? []) if (!now.texts.has(text)) mine.delete(text);
       }
     noteTexts(now);
-    if (!isAgent(who) && who !== 'restore') {
-      for (const text of before.texts) if (!now.texts.has(text)) mine.delete(text);
-      for (const text of now.texts)
-        if (text.startsWith('<O') && !before.texts.has(text))
-          (who === 'owner' ? mine : ofMeanwhile).add(text);
-    }
-    story.push(`${what}: ${summary(now)}`);
+    if (who === 'agent' || who === 'app') return;
+    for (const text of before.texts) if (!now.texts.has(text)) mine.delete(text);
+    for (const text of now.texts)
+      if (text.startsWith('<O') && !before.texts.has(text)) (who === 'owner' ? mine : ofMeanwhile).add(text);
   }
 
-  const pointsOf = async () =>
-    (await list()).filter((point) => point.folder === top || point.folder.startsWith(`${top}/`));
-  /** The files, checkouts and repositories about which the owner was asked. */
-  const askedAbout = new Set<string>();
-  const isBegunAnew = events.some(({ act }) => act === 'begin-anew');
-  const asked = { has: (name: string) => (isBegunAnew ? isAmong(askedAbout, name) : askedAbout.has(name)) };
-  /** Restores the files about which the owner isn't asked, and all others too if they are `ticked`. */
-  async function restoreTo(id: string, ticked = false) {
-    const plan = await preview(id);
-    const files = plan.ok ? plan.files : [];
-    for (const { rel, yours } of plan.ok ? files : [])
-      if (yours) askedAbout.add(relative(top, join((plan as { folder: string }).folder, rel)));
-    story.push(
-      `plan: ${files.map(({ rel, does, yours = '' }) => `${does} ${rel} ${yours}`.trim()).join(', ')}`,
-    );
-    const confirmed = files.map((file) => (file.yours && !ticked ? { ...file, keep: true as const } : file));
-    const result = await restore(id, confirmed);
-    const after = await lookAt(top, places);
-    story.push(`restored: ${summary(after)}`);
-    if ('failed' in result && result.failed.length) story.push(`failed: ${result.failed.join(', ')}`);
-    const undoPoint = 'undo_point' in result && result.ok ? result.undo_point : undefined;
-    if (undoPoint) saved.set(undoPoint, now);
-    return { after, undoPoint };
-  }
-  /** Everything as each restore point has it. */
-  const saved = new Map<string, Look>();
+  // the app asks about a repository that was begun anew as a whole
+  const asksAboutFolders = one.events.some(({ act }) => act === 'begin-anew');
+  const owner = openRestores<Look>(trial, { tell, asksAboutFolders });
+  const { saved, isAsked } = owner;
   /** The restore points since which only agents have worked. */
   const beforeAgents = new Set<string>();
   let countRuns = 0;
   let endStep = async () => {};
-  for (const event of events) {
-    const { who, act, file, branch, isNewRun } = event;
-    const command = ACTS[act].replaceAll('$F', file).replaceAll('$B', branch);
-    const cwd = place === 'bare' && isAgent(who) ? folder : at;
+  for (const event of one.events) {
+    const { how, who, act, file } = event;
+    const command = ACTS[act].replace(/\$[FB]/g, file);
+    const cwd = one.place === 'bare' && isAgent(who) ? folder : at;
     if (who !== 'meanwhile') await endStep();
-    if (!existsSync(cwd) || (place === 'bare' && act === 'begin-anew')) continue;
+    if (!existsSync(cwd) || (one.place === 'bare' && act === 'begin-anew')) continue;
     if (isAgent(who)) {
-      if (isNewRun) countRuns++;
-      const run = { ...origin, conversation_id: whose.conversation, run_id: `${countTried} ${countRuns}` };
-      const asked = who === 'script' ? { command: 'sh work.sh', cwd: folder } : { command, cwd };
-      const request = { kind: 'run_command', agent_id: 'maya', place: [folder], ...asked };
-      const stop = await beforeStep(asked.cwd, run, request);
-      const findLost = await watchRefs(asked.cwd, run, request);
-      for (const { id } of await pointsOf()) {
-        if (saved.has(id)) continue;
-        saved.set(id, now);
-        beforeAgents.add(id);
-      }
+      if (how === 'run') countRuns++;
+      const run = { ...origin, conversation_id: whose.conversation, run_id: `${number} ${countRuns}` };
+      const step = who === 'script' ? { command: 'sh work.sh', cwd: folder } : { command, cwd };
+      const request = { kind: 'run_command', agent_id: 'maya', place: [folder], ...step };
+      const stop = await beforeStep(step.cwd, run, request);
+      const findLost = await watchRefs(step.cwd, run, request);
+      for (const id of await owner.noteNew(now)) beforeAgents.add(id);
       endStep = async () => {
         endStep = async () => {};
         await findLost?.();
         await stop?.();
       };
-    }
-    if (!isAgent(who)) beforeAgents.clear();
+    } else beforeAgents.clear();
     if (act === 'go-back' && who === 'owner') {
-      const all = await pointsOf();
-      const chosen = all[FILES.indexOf(file) % all.length];
-      if (chosen) await restoreTo(chosen.id);
-      await noteWork('restore', 'the owner goes on');
+      const before = now;
+      const point = await owner.pointAt(FILES.indexOf(file));
+      const { undo_point: undoPoint } = (point && (await owner.restoreTo(point.id))) ?? {};
+      if (undoPoint) saved.set(undoPoint, before);
+      await noteWork('app', 'the owner goes on', before);
       continue;
     }
     await play(command, cwd, { T: newText(isAgent(who) ? 'A' : 'O') });
-    await noteWork(who, `${isNewRun && isAgent(who) ? 'run ' : ''}${who} ${command}`);
-    await sleep(25); // the times of files are only exact to some milliseconds
+    await noteWork(who === 'script' ? 'agent' : who, `${wordsOf(event)} (${command})`);
+    await passTime();
   }
   await endStep();
 
@@ -467,7 +397,7 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
   /** Whether a branch still has a commit that it had. */
   const isKept = async (name: string) =>
     now.refs[name] === before.refs[name] ||
-    (isBegunAnew && asked.has(name.split(' ')[0]!)) ||
+    (asksAboutFolders && isAsked(name.split(' ')[0]!)) ||
     (name in now.refs &&
       (await isThere(`git merge-base --is-ancestor ${before.refs[name]} ${now.refs[name]}`)));
   async function checkWhole() {
@@ -481,86 +411,41 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
         .split('\n')
         .filter((line) => line && !/^notice: |^(Checking|dangling)|must be run in a work tree/.test(line))
         // a single file comes back without the working tree's `.git` file
-        .filter((line) => end !== 'undo' || !line.includes('not a git repository'));
+        .filter((line) => one.end !== 'undo' || !line.includes('not a git repository'));
       if (found.length) faults.push('the repository is damaged');
       story.push(...found);
     }
   }
-  /** The texts to which neither "Changes" nor these restore points lead. */
-  async function lostAmong(texts: string[], ids: string[]) {
-    const lost = new Set(texts);
-    const look = async () => {
-      for (const text of (await lookAt(top, places)).texts) lost.delete(text);
-    };
-    for (const { id } of lost.size ? (await changes(whose)).files : []) {
-      if (lost.size) await undo(whose, id, { force: true });
-      await look();
-    }
-    for (const id of ids) {
-      if (lost.size) await restoreTo(id, true);
-      if (lost.size) await look();
-    }
-    return [...lost];
-  }
 
-  const points = await pointsOf();
-  const rows = (await changes(whose)).files;
-  const [point, row] = [points[which % points.length], rows[which % rows.length]];
-  let undone = '';
-  let undoPoint: string | undefined;
-  if (end === 'undo') {
-    if (!row || !(await undo(whose, row.id)).ok) return { story, faults };
-    undone = relative(top, join(folder, row.name));
-    now = await lookAt(top, places);
-    story.push(`undone ${undone}: ${summary(now)}`);
-  } else {
-    if (!point) return { story, faults };
-    askedAbout.clear();
-    ({ undoPoint, after: now } = await restoreTo(point.id));
-    if (!undoPoint) faults.push('the restore failed');
-    else if (end === 'restore and back') {
-      await checkWhole();
-      askedAbout.clear();
-      now = (await restoreTo(undoPoint)).after;
-      for (const name of namesIn(before.files, now.files))
-        if (now.files[name] !== before.files[name] && !asked.has(name))
-          faults.push('the undone restore changed a file');
-      const areMoved = Object.keys(before.refs).some((name) => now.refs[name] !== before.refs[name]);
-      for (const name in before.refs)
-        if (!(await isKept(name))) faults.push('the undone restore changed a branch');
-      for (const name in before.checkouts)
-        if (now.checkouts[name] !== before.checkouts[name] && !asked.has(name) && !areMoved)
-          faults.push('the undone restore changed the checkout');
-      await checkWhole();
-      return { story, faults };
-    }
+  const points = await owner.points();
+  const ended = await owner.finish(one, { whose, read: () => now.files, check: checkWhole });
+  if (!ended) return;
+  if (ended.isBack) {
+    const areMoved = Object.keys(before.refs).some((name) => now.refs[name] !== before.refs[name]);
+    for (const name in before.refs)
+      if (!(await isKept(name))) faults.push('the undone restore changed a branch');
+    for (const name in before.checkouts)
+      if (now.checkouts[name] !== before.checkouts[name] && !isAsked(name) && !areMoved)
+        faults.push('the undone restore changed the checkout');
+    return;
   }
 
   const after = now;
-  await checkWhole();
-  const scope = point && !undone ? relative(top, join(point.folder, point.only ?? '')) : '';
-  for (const [name, text] of Object.entries(before.files)) {
-    const isLeft = leftByAgents.has(name + text);
-    if (
-      after.files[name] !== text &&
-      (undone
-        ? !isAmong(new Set([undone]), name)
-        : isOwners(name) && !isLeft && text.includes('O') && !asked.has(name))
-    )
-      faults.push("the owner's file was changed");
-    const was = undone ? text : saved.get(point!.id)?.files[name];
-    const isAgents = isAgent(lastChangedBy.get(name)) && name.startsWith(scope);
-    if (after.files[name] === text && was !== text && isAgents && !asked.has(name))
-      faults.push("the agent's work stayed");
-  }
-  if (!undone && beforeAgents.has(point!.id)) {
-    const { files, refs, checkouts } = saved.get(point!.id)!;
-    for (const name of namesIn(files, after.files))
-      if (name.startsWith(scope) && files[name] !== after.files[name]) faults.push("a file isn't as saved");
-    for (const name in refs)
-      if (name.startsWith(scope) && !(name in after.refs)) faults.push('a branch has not come back');
-    for (const name in checkouts)
-      if (name.startsWith(scope) && checkouts[name]!.split('\n')[0] !== after.checkouts[name]?.split('\n')[0])
+  const { undone, point, undoPoint } = ended;
+  const scope = point ? relative(top, join(point.folder, point.only ?? '')) : '';
+  const isInScope = (name: string) => name.startsWith(scope);
+  const present = point && saved.get(point.id);
+  const others = Object.entries(before.files).filter(([name]) => !isInScope(name));
+  const inPoint = Object.entries(present?.files ?? {}).filter(([name]) => isInScope(name));
+  const wanted = Object.fromEntries([...others, ...inPoint]);
+  judge({ before: before.files, after: after.files, undone, saved: wanted, isAsked });
+  if (present && beforeAgents.has(point.id)) {
+    const { files, refs, checkouts } = present;
+    if (changedNames(files, after.files).some(isInScope)) faults.push("a file isn't as saved");
+    for (const name of Object.keys(refs).filter(isInScope))
+      if (!(name in after.refs)) faults.push('a branch has not come back');
+    for (const name of Object.keys(checkouts).filter(isInScope))
+      if (checkouts[name]!.split('\n')[0] !== after.checkouts[name]?.split('\n')[0])
         faults.push('another branch is checked out than when it was saved');
   }
   for (const name in before.refs)
@@ -568,31 +453,26 @@ async function tryOut({ place, events, end, which }: Case, home: string) {
   for (const name in after.refs)
     if (!(name in before.refs) && lastChangedBy.get(name) === 'owner')
       faults.push('a branch that the owner had deleted came back');
-  for (const name in before.checkouts)
-    if (
-      lastChangedBy.get(name) === 'owner' &&
-      after.checkouts[name] !== before.checkouts[name] &&
-      !asked.has(name)
-    )
+  for (const name of changedNames(before.checkouts, after.checkouts))
+    if (name in before.checkouts && lastChangedBy.get(name) === 'owner' && !isAsked(name))
       faults.push("the owner's checkout was changed");
   await changes(whose).catch(({ message }: Error) => faults.push(`"Changes" can't be listed: ${message}`));
-  const missing = [...mine].filter((text) => !after.texts.has(text));
-  const others = undone ? points : [point!];
-  const ids = [...(undoPoint ? [undoPoint] : []), ...others.map(({ id }) => id)];
-  for (const text of await lostAmong(missing, ids)) {
+
+  const missing = new Set([...mine].filter((text) => !after.texts.has(text)));
+  function isFound() {
+    for (const text of now.texts) missing.delete(text);
+    return !missing.size;
+  }
+  // the texts of a repository lie in many files, which only come back together
+  const ids = [undoPoint, ...(point ? [point] : points).map(({ id }) => id)].filter((id) => id !== undefined);
+  const restores = ids.map((id) => () => owner.restoreTo(id, { all: true }));
+  if (missing.size) await owner.canBeFound({ talks: [whose], isFound, restores });
+  for (const text of missing) {
     faults.push("the owner's text is lost");
     story.push(`lost: ${text}`);
   }
-  return { story, faults };
 }
 
 test('a restore or an undo after random work in a repository loses nothing', { timeout: 1e7 }, async () => {
-  const simpler = (failing: Case) =>
-    failing.events.flatMap((event) => {
-      const events = failing.events.filter((other) => other !== event);
-      return [0, 1, 2, 3].map((which) => ({ ...failing, events, which }));
-    });
-  expect(
-    await failuresOf({ known: knownCases(), make: makeCase, tryOut, simpler, lineOf, atOnce: 8, few: 1 }),
-  ).toBe('');
+  expect(await failuresOf({ known: KNOWN, make, tryOut, atOnce: 8, few: 1 })).toBe('');
 });
