@@ -15,7 +15,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
-import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { agentWrites, makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import {
   ACCESS_LIST,
   attributesOf,
@@ -34,22 +34,11 @@ import { closeCopy, openCopy } from './private-copy.ts';
 import { clearAll, list, preview, restore } from './restore-points.ts';
 import { changesSince, noteChanges } from './step-changes.ts';
 import { MOMENT_MS, unfinishedSteps, watchStep } from './step-watch.ts';
-import { writeUndoably } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
 
 vi.mock('../foundation/mounts.ts', { spy: true });
 
-const row = { type: 'action', status: 'completed', owner_id: 'dana', ...origin } as const;
 const OVER_BACKUP = 50 * 1024 * 1024 + 1;
-
-async function agentWrites(path: string, data: string, more = {}) {
-  await log.record({
-    ...row,
-    kind: 'write_file',
-    ...(await writeUndoably(path, data, { overwrite: true })),
-    ...more,
-  });
-}
 
 /** `work` is what the agent's command does in the folder. */
 async function agentRuns(
@@ -64,7 +53,8 @@ async function agentRuns(
   );
   await work();
   await end?.();
-  await log.record({ ...row, kind: 'run_command' });
+  const row = { type: 'action', status: 'completed', owner_id: talk.owner } as const;
+  await log.record({ ...row, ...origin, kind: 'run_command' });
 }
 
 const listed = async () =>
