@@ -1,5 +1,6 @@
 // Sends what the owner has written in a text box. Once the platform has accepted it, its conversation is shown.
 import { listeners } from '../../shared/listeners.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { S } from '../live-model/store.ts';
 import { takeMessageId } from '../missions/returned-messages.ts';
 import { sendCommand, sendCommandWhen, type Sent } from '../missions/sending.ts';
@@ -89,7 +90,8 @@ async function settle(
   sending: Promise<Sent>,
 ) {
   const { id, agentId } = message;
-  const hasWaited = ownerWaits();
+  // otherwise the chat would turn to another agent while the owner writes in it
+  const hasWaited = ownerWaits({ inWindow: true });
   const sent = await sending;
   onTheWay.delete(message);
   if (sent === true) {
@@ -102,21 +104,4 @@ async function settle(
     keepDraft(agentId, id, text, act);
   }
   onTheWayChanged.tell(agentId);
-}
-
-/**
- * Returns a function that says whether the owner has done nothing here since, and hasn't gone to the chat. Otherwise
- * the chat would turn to another agent while the owner writes in it.
- */
-function ownerWaits(): () => boolean {
-  const over = new AbortController();
-  const end = () => over.abort();
-  const { signal } = over;
-  for (const sign of ['pointerdown', 'keydown']) addEventListener(sign, end, { capture: true, signal });
-  addEventListener('blur', end, { signal }); // without `capture`, which would also hear when a text box loses the focus
-  return () => {
-    const isWaiting = !signal.aborted;
-    end();
-    return isWaiting;
-  };
 }

@@ -8,6 +8,7 @@ import type {
 } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { onOutdated } from '../../../shared/outdated.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
@@ -67,14 +68,20 @@ export async function loadRequests(): Promise<boolean> {
   return true;
 }
 
-/** Scrolls to the request's card and focuses it. False if the request has no open card. */
+/**
+ * Scrolls to the request's card and focuses it. False if the request has no open card. An owner who is pressing keys
+ * keeps the focus: Enter would share the account.
+ */
 export async function leadToRequest(requestId: string): Promise<boolean> {
+  const hasWaited = ownerWaits();
   await loadRequests();
+  const takesFocus = hasWaited();
   const shown = visit().shown.get(requestId);
   if (!shown || shown.view.stage === 'ended') return false;
   const { element } = shown.card;
   element.scrollIntoView({ block: 'center' });
-  element.querySelector<HTMLElement>('.request-controls :is(select, button)')?.focus({ preventScroll: true });
+  const control = element.querySelector<HTMLElement>('.request-controls :is(select, button)');
+  if (takesFocus) control?.focus({ preventScroll: true });
   return true;
 }
 

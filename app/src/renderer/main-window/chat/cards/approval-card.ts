@@ -5,6 +5,7 @@ import { approvalIn } from '../../../../shared/run-events.ts';
 import { el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { onOutdated } from '../../../shared/outdated.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -52,8 +53,8 @@ const decidedHere = new Set<string>();
 const visit = stateOfVisit('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
   readings: 0,
-  /** The approval that the owner came for. */
-  sought: undefined as PendingApproval | undefined,
+  /** The approval that the owner came for. `hasWaited` says whether they have pressed nothing since. */
+  sought: undefined as { approval: PendingApproval; hasWaited(): boolean } | undefined,
   /** Whether approvals of this conversation have no card yet. */
   hasMore: false,
 }));
@@ -154,9 +155,9 @@ async function readApprovals(agentId: string) {
 /** Draws the card that the owner came for, if it is none of the first. An approval on no list may still wait. */
 function drawSought(here: PendingApproval[], isWhole: boolean) {
   const { cards, sought } = visit();
-  const id = sought && approvalId(sought);
+  const id = sought && approvalId(sought.approval);
   if (!id || cards.has(id)) return;
-  const approval = here.find((one) => approvalId(one) === id) ?? (isWhole ? undefined : sought);
+  const approval = here.find((one) => approvalId(one) === id) ?? (isWhole ? undefined : sought.approval);
   if (approval) draw(approval);
 }
 
@@ -165,10 +166,11 @@ function drawSought(here: PendingApproval[], isWhole: boolean) {
  * approvals wait than the platform lists, the card is drawn from `approval`.
  */
 export async function revealApproval(approval: PendingApproval) {
+  const hasWaited = ownerWaits();
   await goToConversation(approvalAgentId(approval), approvalConversationId(approval));
   const drawn = visit().cards.get(approvalId(approval));
-  if (drawn) pointAt(drawn.element);
-  else visit().sought = approval;
+  if (drawn) pointAt(drawn.element, hasWaited());
+  else visit().sought = { approval, hasWaited };
   await refreshApprovals();
 }
 
@@ -182,7 +184,7 @@ function draw(approval: PendingApproval) {
   if (known) return;
   cards.set(id, card);
   showCard(card.element);
-  if (sought && id === approvalId(sought)) pointAt(card.element);
+  if (sought && id === approvalId(sought.approval)) pointAt(card.element, sought.hasWaited());
 }
 
 function approvalCard(id: string, agentId: string) {

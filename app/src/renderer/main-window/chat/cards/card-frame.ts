@@ -93,10 +93,13 @@ export function ignoreClicksBriefly(card: HTMLElement) {
   shiftTimer = window.setTimeout(() => cards.classList.remove('shifting'), ARM_DELAY_MS);
 }
 
-/** Scrolls to the card and highlights it. The card gets the focus, not a button that could be pressed by mistake. */
-export function pointAt(card: HTMLElement) {
+/**
+ * Scrolls to the card and highlights it. The card gets the focus, not a button that could be pressed by mistake. Pass
+ * false if the owner is doing something else by now, such as writing.
+ */
+export function pointAt(card: HTMLElement, takesFocus: boolean) {
   card.scrollIntoView({ block: 'center' });
-  card.focus({ preventScroll: true });
+  if (takesFocus) card.focus({ preventScroll: true });
   card.classList.add('flash');
   setTimeout(() => card.classList.remove('flash'), flashMs);
 }

@@ -12,6 +12,7 @@ import {
   waitsLine,
 } from '../../../approval-card/index.ts';
 import { $, el } from '../../../shared/element.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { tf } from '../../../words/lookup.ts';
@@ -45,8 +46,10 @@ export function startLocalApprovals() {
 
 /** Opens the conversation that asked and highlights its card. */
 export async function revealLocalCard({ agent_id, conversation_id }: Asker) {
+  const hasWaited = ownerWaits();
   await goToConversation(agent_id, conversation_id);
-  if (drawn) pointAt(drawn.element);
+  const takesFocus = hasWaited();
+  if (drawn) pointAt(drawn.element, takesFocus);
 }
 
 function setQueue(state: ApprovalState) {

@@ -1,5 +1,6 @@
 // Opens conversations, for the whole window. If two openings overlap, the later one wins.
 import { $ } from '../../../shared/element.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { showChat } from '../../ground/layout/index.ts';
 import {
@@ -51,10 +52,11 @@ export function openConversation(conversationId: string): Promise<void> {
 
 /** Opens a conversation at the message written at `writtenAt`. */
 export async function openAtMessage(agentId: string, conversationId: string, writtenAt: string) {
+  const hasWaited = ownerWaits();
   const opened = selectAgent(agentId, conversationId);
   const here = stillHere('conversation');
   await opened;
-  if (here()) await transcript().leadTo(writtenAt);
+  if (here()) await transcript().leadTo(writtenAt, hasWaited);
 }
 
 /** Shows a conversation, for other parts of the window. Without `conversationId`, the agent's open one stays. */

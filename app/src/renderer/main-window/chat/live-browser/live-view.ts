@@ -2,6 +2,7 @@
 import './live-view.css';
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { MediaResult } from '../../../../shared/records/media.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -160,6 +161,7 @@ async function pullLiveFrame() {
 async function toggleControl() {
   if (!live.agentId) return;
   const { epoch } = live;
+  const hasWaited = ownerWaits();
   complaint = undefined;
   try {
     await control.setTakeover(live.agentId, !control.isHeld());
@@ -167,7 +169,8 @@ async function toggleControl() {
     if (epoch === live.epoch) complaint = { failure, until: Date.now() + COMPLAINT_MS };
   }
   paintLiveStatus();
-  if (control.isHeld() && !complaint) elements().keys.focus();
+  // not while the owner writes a message: its rest would be typed into the agent's page
+  if (hasWaited() && control.isHeld() && !complaint) elements().keys.focus();
 }
 
 function paintLiveStatus() {

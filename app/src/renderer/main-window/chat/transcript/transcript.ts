@@ -1,6 +1,7 @@
 // A conversation on screen. The window has one transcript, and a view beside the conversation makes another.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { earlierMessages } from './earlier-messages.ts';
@@ -51,8 +52,11 @@ export interface Transcript {
   /** Keeps an element before the row `before`, or after all rows, through every paint. It keeps its focus. */
   keepBetween(element: HTMLElement, before?: Element): void;
   startReply(): StreamedReply;
-  /** Scrolls to the message written at `writtenAt`, after loading it if needed, and marks it for a moment. */
-  leadTo(writtenAt: string): Promise<void>;
+  /**
+   * Scrolls to the message written at `writtenAt`, after loading it if needed, and marks it for a moment. It gets the
+   * focus if the owner still waits for it.
+   */
+  leadTo(writtenAt: string, hasWaited?: () => boolean): Promise<void>;
   /** Shows replies that the platform hasn't stored. Call it after painting a finished run's messages. */
   keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]): void;
 
@@ -233,17 +237,18 @@ export function makeTranscript(
   const writtenBy = (time: number) =>
     list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 
-  async function leadTo(writtenAt: string) {
+  async function leadTo(writtenAt: string, hasWaited = ownerWaits()) {
     const time = serverMs(writtenAt);
     const { conversationId } = place;
     while (time && !writtenBy(time) && earlier.exist() && (await earlier.load()));
+    const takesFocus = hasWaited();
     const message = writtenBy(time);
     const row = message && place.conversationId === conversationId && away.bringBack(idOf(message))?.element;
     if (!row) return;
     end.letGo();
     row.scrollIntoView({ block: 'center' });
     row.tabIndex = -1;
-    row.focus({ preventScroll: true });
+    if (takesFocus) row.focus({ preventScroll: true });
     row.classList.add('sought');
     setTimeout(() => row.classList.remove('sought'), soughtMs);
   }
