@@ -26,13 +26,21 @@ import { hideConversationPanel, isConversationPanelShown } from './conversation-
  */
 export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
   showChat();
-  return loadIntoChat(agentId, conversationId);
-}
-
-/** Like `selectAgent`, but for a choice that the owner didn't make: a screen or panel over the chat stays open. */
-export async function loadIntoChat(agentId: string, conversationId = ''): Promise<void> {
   const isListFresh = agentId === place.agentId && isConversationPanelShown();
   hideConversationPanel();
+  return load(agentId, conversationId, isListFresh);
+}
+
+/**
+ * Like `selectAgent`, but for a choice that the owner didn't make: a screen or panel over the chat stays open, and so
+ * does the list of the agent's conversations.
+ */
+export function loadIntoChat(agentId: string, conversationId = ''): Promise<void> {
+  if (agentId !== place.agentId) hideConversationPanel();
+  return load(agentId, conversationId, false);
+}
+
+async function load(agentId: string, conversationId: string, isListFresh: boolean): Promise<void> {
   // a conversation begun by the last message is the newest, even if no list contains this conversation yet
   const conversation = conversationId || (drafts.hasUnsentNewConversation(agentId) ? '' : begunWith(agentId));
   moveTo(agentId, conversation);
