@@ -113,6 +113,22 @@ test('what is typed or begun before an agent’s newest conversation is known co
   expect(box.text).toBe('');
 });
 
+test('what is typed while a conversation is being continued or archived moves to the one that opens instead', async () => {
+  const { enter, type, moveWithTypedText, draftOf, renamed, box, stored } = composer({ a: 'Stored' });
+  enter(at(''));
+  const begun = draftOf();
+  enter(at('a'));
+  await settle();
+  expect(moveWithTypedText(() => (enter(at('b')), 'opened'))).toBe('opened');
+  expect(box.text).toBe('');
+  type('Typed');
+  moveWithTypedText(() => enter(at('c')));
+  void renamed({ agentId: 'ben', from: '', to: 'd' });
+  begun.edit(() => ({ text: 'Begun earlier' }));
+  await settle();
+  expect([box.text, stored]).toEqual(['Typed', { a: 'Stored', c: 'Typed', d: 'Begun earlier' }]);
+});
+
 test('an agent leads back to the new conversation that was begun with it, until another was opened last', async () => {
   const { enter, type, hasBegunNew } = composer({ '': 'Of last week' });
   enter(at(''));

@@ -234,13 +234,14 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 
   /** Runs `move`, by which the app itself opens another conversation. What the owner has just typed moves there too. */
-  function moveWithTypedText(move: () => void) {
+  function moveWithTypedText<Result>(move: () => Result): Result {
     const [before, typed] = [open, typedHere && draftAt(open)];
     if (typed) keep(open, emptyDraft);
-    unnamed.delete(open.agentId);
-    move();
+    if (!open.conversationId) unnamed.delete(open.agentId);
+    const result = move();
     Object.assign(before, open);
     if (typed) keep(open, joined(draftAt(open), typed));
+    return result;
   }
 
   function put(place: DraftPlace, draft: Draft) {

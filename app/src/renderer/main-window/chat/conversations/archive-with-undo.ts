@@ -1,4 +1,5 @@
 // Archives a conversation without asking. The owner can undo the archiving for a moment.
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
@@ -7,13 +8,14 @@ import { isOpen, place, stillHere } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { changeConversation } from './conversation-list.ts';
 import { refreshConversationPanel } from './conversation-panel.ts';
-import { newConversation } from './open-conversation.ts';
+import { leaveArchived } from './open-conversation.ts';
 
 export async function archiveConversation(conversationId: string) {
   const { agentId } = place;
   const here = stillHere('business');
+  const hasWaited = ownerWaits();
   if (!(await changeConversation(conversationId, { archived: true })) || !here()) return;
-  if (isOpen(agentId, conversationId)) newConversation();
+  if (isOpen(agentId, conversationId)) leaveArchived(hasWaited());
   offerUndo(agentId, conversationId);
 }
 

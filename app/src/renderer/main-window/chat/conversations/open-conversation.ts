@@ -112,6 +112,16 @@ export function newConversation() {
   $('input').focus();
 }
 
+/**
+ * Shows an empty new conversation in place of one that was just archived. What the owner has typed there meanwhile
+ * moves along, and a panel over the chat stays open.
+ */
+export function leaveArchived(takesFocus: boolean) {
+  drafts.moveWithTypedText(() => moveTo(place.agentId, nextNew(place.agentId)));
+  paintStart();
+  if (takesFocus) $('input').focus();
+}
+
 async function openNewest() {
   const began = performance.now();
   const visit = stillHere('conversation');

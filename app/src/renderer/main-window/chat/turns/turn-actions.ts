@@ -14,6 +14,7 @@ import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { hideNotice, isChatShown, showNotice, type Notice } from '../../ground/layout/index.ts';
 import { isOpen, place, stillHere } from '../../ground/place/index.ts';
+import { drafts } from '../composer/index.ts';
 import { goToConversation, loadIntoChat } from '../conversations/index.ts';
 import { idOf, type MessageRow, type Transcript, type TranscriptPlace } from '../transcript/index.ts';
 import { requestBefore } from './turn-close.ts';
@@ -64,8 +65,9 @@ async function makeBranch({ place: { agentId, conversationId }, message }: Messa
   const branchId = answer?.conversation?.id;
   // if the owner has moved on, the new conversation isn't opened, and appears only in the list
   if (!branchId || !(hasStayed() || isOpen(agentId, conversationId))) return;
-  // a panel that the owner has opened over the chat meanwhile stays open
-  await (isChatShown() ? goToConversation : loadIntoChat)(agentId, branchId);
+  // a panel that the owner has opened over the chat meanwhile stays open, and what they have typed moves along
+  const open = () => (isChatShown() ? goToConversation : loadIntoChat)(agentId, branchId);
+  await (isOpen(agentId, conversationId) ? drafts.moveWithTypedText(open) : open());
   tell({
     title: () => t('branch_done'),
     tone: 'ok',

@@ -8,6 +8,7 @@ import { t } from '../../../../words/lookup.ts';
 import { isOpen, stateOfVisit, onPlace, place } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { sayAside, setActivity } from '../../run/index.ts';
+import { drafts } from '../drafts.ts';
 
 /** Milliseconds after the end of a turn until the platform has counted the usage of this turn. */
 const countedAfter = 1500;
@@ -71,7 +72,7 @@ async function beginNew() {
     const { conversation_id } = await qv2OfOpenBusiness().composerContinueNew(agentId, conversationId);
     if (!conversation_id) throw new Error('continue-new -> no conversation');
     if (!stillWanted()) return;
-    await loadIntoChat(agentId, conversation_id);
+    await drafts.moveWithTypedText(() => loadIntoChat(agentId, conversation_id));
     if (isOpen(agentId, conversation_id)) sayAside(() => t('composer_meter_continued'));
   } catch (failure) {
     if (stillWanted()) setActivity(() => friendlyError(failure));
