@@ -60,6 +60,16 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
     .poll(() => platform.requests(change).at(-1)?.body)
     .toEqual({ group: 'g_visits', pinned: false });
 
+  // the second name is sent after the first, so that it stays
+  const letFirstCome = holdNext(app, change);
+  await page.locator(gardenRow(1)).focus();
+  for (const name of ['First', 'Second']) {
+    await page.keyboard.press('F2');
+    await page.keyboard.type(`${name}\n`);
+  }
+  letFirstCome();
+  await app.text(`${gardenRow(1)} .conv-title`).toBe('Second');
+
   const refusal = gate();
   platform.answer(change, { status: 403, until: refusal.opened, times: 1 });
   await choose(app, gardenRow(6), 'Move to group: Quotes');
@@ -146,10 +156,14 @@ test('archiving the open conversation while the agent works opens a new one, and
   await app.text('#conv-list').toContain('No conversations yet');
   await write(app, 'Count slowly #slow');
   await app.text('.conv-item.active .conv-when').toMatch(/^Working · /);
+  const letArchive = holdNext(app, change);
   await choose(app, '.conv-item.active', 'Archive');
+  await page.locator('#input').pressSequentially('Something');
+  letArchive();
   await page.locator('#messages .start').waitFor();
 
-  await write(app, 'Something else #long 3');
+  // what was typed before the platform's answer has moved to the new conversation
+  await page.keyboard.type(' else #long 3\n');
   await answered(app);
   expect(platform.requests('POST /api/agents/{agent}/runs/{run}/steer')).toEqual([]);
   await app.texts('.conv-title').toEqual(['Something else #long 3']);

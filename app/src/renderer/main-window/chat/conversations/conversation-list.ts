@@ -11,10 +11,14 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
 const sentChanges = stateOfVisit('agent', () => ({
   changesAnswered: 0,
+  /** How many reads were begun, and which of them was taken last: an earlier one may be answered later. */
+  reads: { begun: 0, taken: 0 },
+  /** The last change of each conversation, by its id. The next one waits for its answer, so that the last one wins. */
+  last: new Map<string, Promise<unknown>>(),
   /** Changes that move a conversation to another section, by its id. They show before the platform has answered. */
   moves: new Map<string, ConversationPatch>(),
-  /** Conversations that are being marked as read. A list read meanwhile may still call these conversations unread. */
-  readMarks: new Set<string>(),
+  /** What the owner has read. A list that was requested before the platform's answer may still call it unread. */
+  readMarks: [] as { id: string; isAnswered: boolean }[],
 }));
 
 const changed = listeners();
@@ -37,34 +41,40 @@ export const listedConversation = (id: string) => listedConversations().find((co
 /** Reads the open agent's newest conversations, newest first, and keeps them in the window's state. */
 export async function readConversations(): Promise<ConversationSummary[]> {
   const here = stillHere('agent');
-  const { changesAnswered, readMarks } = sentChanges();
-  const marked = [...readMarks];
+  const { changesAnswered, reads, readMarks } = sentChanges();
+  const own = ++reads.begun;
+  const known = readMarks.filter(({ isAnswered }) => isAnswered);
   const conversations = (await qv2OfOpenBusiness().listConversations(place.agentId)).conversations ?? [];
-  for (const conv of conversations) if (marked.includes(conv.id)) conv.unread = false;
+  const marked = readMarks.filter((mark) => !known.includes(mark));
+  for (const conv of conversations) if (marked.some(({ id }) => id === conv.id)) conv.unread = false;
   if (!here()) return conversations;
+  if (own < reads.taken) return state.openAgent.conversations;
   // the list may be older than a change made meanwhile, so read it again
   if (changesAnswered !== sentChanges().changesAnswered) return readConversations();
+  reads.taken = own;
   state.openAgent.conversations = conversations;
   changed.tell();
   return conversations;
 }
 
 /** The agent whose conversations are listed now. Call this before a wait, as another agent may be opened meanwhile. */
-export const listedOf = () => ({
-  own: qv2OfOpenBusiness(),
-  agentId: place.agentId,
-  here: stillHere('agent'),
-});
+export const listedOf = () => ({ own: qv2OfOpenBusiness(), agentId: place.agentId });
 
 /** Sends a change, which shows once the platform accepts it. False if refused; the activity line says why. */
 export async function changeConversation(
   id: string,
   patch: ConversationPatch,
-  { own, agentId, here } = listedOf(),
+  { own, agentId } = listedOf(),
 ): Promise<boolean> {
+  const { last } = sentChanges();
+  const answered = Promise.resolve(last.get(id)).then(() => own.updateConversation(agentId, id, patch));
+  last.set(
+    id,
+    answered.catch(() => {}),
+  );
   try {
-    const answer = await own.updateConversation(agentId, id, patch);
-    if (here()) takeAnswer(id, answer);
+    const answer = await answered;
+    if (agentId === place.agentId) takeAnswer(id, answer); // also if the owner has left the agent and come back
     return true;
   } catch (failure) {
     sayAside(() => friendlyError(failure));
@@ -78,11 +88,14 @@ export async function changeConversation(
 /** Marks a conversation as read. If that fails, the next list says "unread" and it is marked again. */
 export function markRead(conv: string) {
   const { readMarks } = sentChanges();
-  readMarks.add(conv);
+  const mark = { id: conv, isAnswered: false };
+  readMarks.push(mark);
   qv2OfOpenBusiness()
     .updateConversation(place.agentId, conv, { read: true })
-    .catch(() => {})
-    .finally(() => readMarks.delete(conv));
+    .then(
+      () => (mark.isAnswered = true),
+      () => readMarks.splice(readMarks.indexOf(mark), 1),
+    );
 }
 
 function takeAnswer(id: string, { title, pinned, group, archived }: ConversationSummary) {
