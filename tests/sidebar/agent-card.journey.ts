@@ -80,8 +80,10 @@ test('an agent is made, archived, and comes back paused', async () => {
   platform.answer('POST /api/agents', { status: 500, times: 1 });
   await page.keyboard.type('Nina\n');
   await app.text('dialog [role=alert]').toContain('is having trouble');
+  const letListCome = holdNext(app, 'GET /api/agents/operations');
   await press(app, 'Create agent');
   await app.text('#chat-title').toBe('Nina');
+  letListCome();
 
   // the app begins to read the agents before Nina is archived: the late answer must not bring her back
   const map = 'GET /api/agents/whatsapp-routed-map';

@@ -63,7 +63,7 @@ export async function dropAgent(agentId: string) {
       $('btn-new-agent').focus();
     }
   }
-  await loadSidebar({ quiet: true });
+  await loadSidebar({ quiet: true, isShown: true });
 }
 
 export async function openAgentArchive() {

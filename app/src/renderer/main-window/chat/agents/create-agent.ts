@@ -12,7 +12,7 @@ import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { panelCopy } from '../../ground/panel-copy.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
-import { loadSidebar } from './roster.ts';
+import { listAgent, loadSidebar } from './roster.ts';
 import { createWizard } from './wizard/wizard.ts';
 import { t } from './wizard/words.ts';
 
@@ -67,8 +67,14 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     kept.end();
     const isAwaited = dialog.open;
     dialog.close();
-    if (here()) await loadSidebar({ quiet: true });
-    if (id && isAwaited && here()) await selectAgent(id);
+    if (here()) {
+      if (id && isAwaited) {
+        // opens the agent at once: after the read of the list, the owner may be writing to another one
+        listAgent({ id, name: name.value.trim(), role: role.value.trim() });
+        void selectAgent(id);
+      }
+      await loadSidebar({ quiet: true, isShown: true });
+    }
     // the agent exists even if its manager couldn't be set: the dialog closes, or a second try would create another one
     if (refusal) void tellUnplaced(name.value.trim(), refusal);
   }

@@ -56,14 +56,16 @@ export function readWithRoster(read: () => Promise<unknown>) {
 
 /**
  * Reads the agents and redraws the sidebar. Never throws. A quiet load shows no progress or failure, and opens an agent
- * only if the roster wasn't read before.
+ * only if the roster wasn't read before. `isShown`: the window already shows what the owner has changed, so that lists
+ * requested before are ignored even if they come first.
  */
-export async function loadSidebar({ quiet = false } = {}): Promise<void> {
+export async function loadSidebar({ quiet = false, isShown = false } = {}): Promise<void> {
   const ours = qv2OfOpenBusiness();
   if (!businesses.ready) return;
   const here = stillHere('business');
   const { roster } = state;
   const own = ++loads.begun;
+  if (isShown) loads.shown = own;
   if (!quiet && !roster.read) showRosterLoading();
   try {
     const [{ agents }, manager] = await Promise.all([
