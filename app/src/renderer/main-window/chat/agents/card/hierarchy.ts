@@ -50,7 +50,7 @@ function managerChoice(agentId: string, { all_agents, manager_agent_id }: AgentT
       accepted = wanted;
       void loadSidebar({ quiet: true });
     } catch (failure) {
-      choice.value = accepted;
+      if (choice.value === wanted) choice.value = accepted; // else the owner has chosen again, which is sent next
       await alertRefusal(failure);
     }
   }
