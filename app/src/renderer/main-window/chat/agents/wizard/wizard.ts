@@ -31,13 +31,16 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
     }
     const prompt = [name.value.trim(), role.value.trim()].filter(Boolean).join(': ');
     const answers = asked.map(({ question, field }) => ({ q: question, a: field.value }));
+    const [described, focused] = [role.value, document.activeElement];
     localize(label, () => t('wizard_working'));
     const answer = await own.generateAgent(prompt, answers).finally(wizardLabel);
-    if (answer.mode === 'questions' && answer.questions?.length) ask(answer.questions);
-    if (answer.mode === 'ready' && answer.agent) propose(answer.agent);
+    if (answer.mode === 'questions' && answer.questions?.length)
+      ask(answer.questions, document.activeElement === focused);
+    if (answer.mode === 'ready' && answer.agent) propose(answer.agent, role.value === described);
   }
 
-  function ask(texts: string[]) {
+  /** Shows the questions. `takesFocus` is false if the owner has gone on to another field meanwhile. */
+  function ask(texts: string[], takesFocus: boolean) {
     // without a placeholder, the caret of an empty `dir="auto"` field ignores the page's direction
     asked = texts.map((question) => ({
       question,
@@ -49,12 +52,13 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
       asked.map(({ question, field }) => h('label.field', h('span', { dir: 'auto' }, question), field)),
     ).hidden = false;
     for (const { field } of asked) enterPresses(field, suggest);
-    asked[0]?.field.focus();
+    if (takesFocus) asked[0]?.field.focus();
   }
 
-  function propose(agent: Proposed) {
+  /** Fills in the proposed agent. What the owner has written about its job meanwhile stays. */
+  function propose(agent: Proposed, fillsRole: boolean) {
     if (!name.value.trim()) name.value = agent.name ?? '';
-    role.value = agent.role || agent.description || role.value;
+    if (fillsRole) role.value = agent.role || agent.description || role.value;
     persona = agent.persona ?? '';
     role.dispatchEvent(new Event('input', { bubbles: true })); // tells the form to keep the new text
     if (questions.contains(document.activeElement)) name.focus();
