@@ -1,6 +1,7 @@
 // Messages that the live run can't take are queued above the text box. When a turn ends in a conversation, open or not,
 // the next message of its queue is sent. If the turn ended unexpectedly, the queued messages wait for the owner.
 import { cut } from '../../../../../shared/cut.ts';
+import { ARM_DELAY_MS } from '../../../../../shared/records/approval.ts';
 import type { RunSettled } from '../../../../../shared/run-events.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
@@ -61,6 +62,7 @@ const lost: DraftPlace[] = [];
 const releasing = new Set<string>();
 /** Ids of queued messages that are being sent, and therefore already show in the conversation. */
 const leaving = new Set<string>();
+let shiftTimer: ReturnType<typeof setTimeout> | undefined;
 
 const keyOf = ({ agentId, conversationId }: DraftPlace) => `${agentId} ${conversationId}`;
 
@@ -164,21 +166,22 @@ function release(place: DraftPlace) {
   if ((isHere && state.run.busy) || isBusyWith(place.agentId, place.conversationId)) return;
   if (asksOwner(place)) return holdForOwner(place, 'asked');
   const next = readQueue(place).findIndex(waitsForItsTurn);
-  if (next >= 0) void sendQueued(place, next);
+  if (next >= 0) void sendQueued(place, next, () => paintMoved(place));
   else if (isHere) paintQueue();
 }
 
-async function sendQueued(place: DraftPlace, index: number) {
+async function sendQueued(place: DraftPlace, index: number, paint = paintQueue) {
   const message = nameWaiting(place, index);
   if (!message || leaving.has(message.id)) return;
   const { id, text } = message;
   leaving.add(id);
-  paintQueue();
+  paint();
   const result = await sendInto(place, text, { id, calls: callsOf(message), waitsForTurn: true });
   leaving.delete(id);
   if (result.ok) dropWaiting(id);
   else if (result.error === BUSY) waitForEnd(place, id);
-  paintQueue();
+  if (result.ok) paintQueue();
+  else paintMoved(place);
 }
 
 /** The message was refused, since another page or device has started a run. It waits until that run has ended. */
@@ -200,7 +203,10 @@ async function continueQueue(place: DraftPlace) {
   const calls = callsOf(next);
   try {
     // drops the message from the queue if it had arrived just before the app was killed
-    if (next.id && (await qv2.sentMessage(next.id)).arrived) dropWaiting(next.id);
+    if (next.id && (await qv2.sentMessage(next.id)).arrived) {
+      dropWaiting(next.id);
+      paintMoved(place);
+    }
     const [{ active_run }, { runs = [] }] = await Promise.all([
       calls.listMessages(agentId, conversationId),
       calls.activityLog(agentId, conversationId),
@@ -246,6 +252,19 @@ const reasons = {
   old: 'composer_queue_old',
   unsent: 'composer_queue_failed',
 } as const;
+
+/**
+ * Paints the queue when a message has left or returned by itself. Clicks are ignored for a moment, as the buttons of
+ * another message may have moved under the pointer.
+ */
+function paintMoved({ agentId, conversationId }: DraftPlace) {
+  paintQueue();
+  if (!isOpen(agentId, conversationId)) return;
+  const { classList } = $('composer-queue');
+  classList.add('shifting');
+  clearTimeout(shiftTimer);
+  shiftTimer = setTimeout(() => classList.remove('shifting'), ARM_DELAY_MS);
+}
 
 function paintQueue() {
   const stored = readQueue(openPlaceKeys());
