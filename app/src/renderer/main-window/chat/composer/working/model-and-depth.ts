@@ -1,4 +1,5 @@
 // The open agent's model and thinking depth, which the platform stores for each agent.
+import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import type { Depth, ModelChoice } from '../../../../../shared/records/agent.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
@@ -10,8 +11,15 @@ import { sayAside } from '../../run/index.ts';
 export const DEPTHS = ['fast', 'normal', 'deep'] as const;
 
 const changed = listeners();
-/** What is known of the agent's model. `turn` grows with each read and choice: a slow read can't undo a choice. */
-const known = stateOfVisit('agent', () => ({ choice: {} as ModelChoice, turn: 0 }));
+/**
+ * What is known of the agent's model. `turn` grows with each read and choice: a slow read can't undo a choice. Choices
+ * are sent one after another (`last`), so that the last one wins.
+ */
+const known = stateOfVisit('agent', () => ({
+  choice: {} as ModelChoice,
+  turn: 0,
+  last: Promise.resolve() as Promise<unknown>,
+}));
 
 export const onModelChanged = changed.add;
 
@@ -47,20 +55,25 @@ export async function refreshModel() {
 }
 
 export const chooseModel = (model: string) =>
-  choose('composer_model_set', async () => ({
-    current: (await qv2OfOpenBusiness().composerSetModel(place.agentId, model)).current,
+  choose('composer_model_set', async (ours, agentId) => ({
+    current: (await ours.composerSetModel(agentId, model)).current,
   }));
 
 export const chooseDepth = (depth: Depth) =>
-  choose('composer_depth_set', async () => ({
-    depth: (await qv2OfOpenBusiness().composerSetDepth(place.agentId, depth)).depth ?? depth,
+  choose('composer_depth_set', async (ours, agentId) => ({
+    depth: (await ours.composerSetDepth(agentId, depth)).depth ?? depth,
   }));
 
-async function choose(doneWords: WordKey, change: () => Promise<ModelChoice>) {
-  const own = known();
+async function choose(
+  doneWords: WordKey,
+  change: (ours: BusinessCalls, agentId: string) => Promise<ModelChoice>,
+) {
+  const [ours, { agentId }, own] = [qv2OfOpenBusiness(), place, known()];
   const here = stillHere('agent');
+  const answered = own.last.then(() => change(ours, agentId));
+  own.last = answered.catch(() => {});
   try {
-    const chosen = await change();
+    const chosen = await answered;
     own.choice = { ...own.choice, ...chosen };
     own.turn++;
     changed.tell();
