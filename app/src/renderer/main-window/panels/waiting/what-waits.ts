@@ -1,4 +1,5 @@
 // What the agents of the open business wait for, and which of it was settled recently. Draws nothing.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type {
   Attention,
   PendingApproval,
@@ -111,11 +112,18 @@ export async function readWhatWaits(): Promise<void> {
   const held = whatWaits();
   held.failure = undefined;
   const readings = await Promise.allSettled([
-    own.attention().then((attention) => takeAttention(held, attention)),
+    readAttention(own, held),
     held.read.approvals || readApprovals(held),
   ]);
   held.failure = readings.find((reading) => reading.status === 'rejected')?.reason;
   tellWaiting();
+}
+
+/** Reads once more if the main process has sent newer lists meanwhile. */
+async function readAttention(own: BusinessCalls, held: WhatWaits) {
+  const { requests } = held;
+  const first = await own.attention();
+  takeAttention(held, requests === held.requests ? first : await own.attention());
 }
 
 async function readApprovals(held: WhatWaits) {
