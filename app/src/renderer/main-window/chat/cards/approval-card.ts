@@ -165,8 +165,7 @@ function drawSought(here: PendingApproval[], isWhole: boolean) {
  * Opens the conversation of the approval, and highlights the approval's card as soon as the card is drawn. If more
  * approvals wait than the platform lists, the card is drawn from `approval`.
  */
-export async function revealApproval(approval: PendingApproval) {
-  const hasWaited = ownerWaits();
+export async function revealApproval(approval: PendingApproval, hasWaited = ownerWaits()) {
   await goToConversation(approvalAgentId(approval), approvalConversationId(approval));
   const drawn = visit().cards.get(approvalId(approval));
   if (drawn) pointAt(drawn.element, hasWaited());

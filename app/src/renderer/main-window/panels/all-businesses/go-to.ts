@@ -1,5 +1,6 @@
 // Opens a business, then an agent and a conversation in it.
 import type { PendingApproval } from '../../../../shared/records/waiting.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2In } from '../../../shared/qv2.ts';
 import { agentById, listAgent } from '../../chat/agents/index.ts';
 import { revealApproval } from '../../chat/cards/index.ts';
@@ -30,9 +31,13 @@ export async function goTo({ businessId, agentId, agentName = '', conversationId
   const id = agentId || (draft && state.roster.manager?.agent_id);
   if (!id) return closeWorkspace();
   listAgent({ id, name: agentName });
+  const hasWaited = ownerWaits();
   await selectAgent(id, conversationId);
-  if (approval && place.agentId === id) await revealApproval(approval);
-  if (draft && place.agentId === id && isChatShown() && !boxDraft().text.trim()) editBox({ text: draft });
+  // the owner may have gone on to another conversation or a panel meanwhile
+  if (place.agentId !== id || (conversationId && place.conversationId !== conversationId) || !isChatShown())
+    return;
+  if (approval) await revealApproval(approval, hasWaited);
+  if (draft && !boxDraft().text.trim()) editBox({ text: draft });
 }
 
 /** Opens the agent's business and then runs `go`, if that worked. For requests that name only an agent. */
