@@ -2,6 +2,7 @@
 import type { ScreenRow } from '../../../screens/registry.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { firstAgentId, loadSidebar } from '../../chat/agents/index.ts';
+import { boxDraft } from '../../chat/composer/index.ts';
 import { loadIntoChat } from '../../chat/conversations/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -9,13 +10,17 @@ import { agentFor } from './agent-for-screen.ts';
 
 const listedAgents = () => state.roster.agents.map(({ agent }) => agent);
 
-/** Opens the agent that belongs to the screen. If the owner opens another agent meanwhile, the owner's choice stays. */
+/**
+ * Opens the agent that belongs to the screen. If the owner opens another agent meanwhile, or writes to the present one,
+ * that one stays.
+ */
 export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => boolean) {
   if (!state.roster.read) await loadSidebar({ quiet: true });
   if (!isStillOpen()) return;
+  const { text } = boxDraft();
   const sameAgent = stillHere('agent');
   const agentId = await screenAgent(screen);
-  if (!isStillOpen() || !sameAgent()) return;
+  if (!isStillOpen() || !sameAgent() || boxDraft().text !== text) return;
   if (agentId && agentId !== place.agentId) await loadIntoChat(agentId);
   else await ensureChatAgent();
 }
