@@ -241,12 +241,15 @@ export function endUnsent(one: Outgoing) {
 }
 
 /** Reads the conversation again to show whether the message arrived. */
-async function showWhatArrived() {
+async function showWhatArrived(): Promise<void> {
   const here = stillHere('conversation');
+  const shown = transcript().messages();
   const answer = await qv2OfOpenBusiness()
     .listMessages(place.agentId, place.conversationId)
     .catch(() => undefined);
   if (!answer || !here() || state.run.busy) return;
+  // a run has ended meanwhile, whose reply this list may lack
+  if (transcript().messages() !== shown) return showWhatArrived();
   transcript().paint(answer.messages ?? []);
   restoreActiveRun(answer.active_run);
 }

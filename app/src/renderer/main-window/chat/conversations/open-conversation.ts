@@ -1,4 +1,5 @@
 // Opens conversations, for the whole window. If two openings overlap, the later one wins.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { $ } from '../../../shared/element.ts';
 import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
@@ -85,12 +86,18 @@ export async function catchUpWith(agentId: string, conversationId: string): Prom
   const own = qv2OfOpenBusiness();
   const wasOpen = conversationId !== '' && isOpen(agentId, conversationId);
   await goToConversation(agentId, conversationId);
-  if (!wasOpen) return;
+  if (wasOpen) await readAgain(own, agentId, conversationId);
+}
+
+async function readAgain(own: BusinessCalls, agentId: string, conversationId: string): Promise<void> {
   const here = stillHere('conversation');
+  const shown = transcript().messages();
   const written = transcript().ownMessages().length;
   const answer = await own.listMessages(agentId, conversationId).catch(() => undefined);
   // if the owner has written here meanwhile, this list would remove the message; the end of its run brings a newer one
   if (!answer || !here() || transcript().ownMessages().length > written) return;
+  // a run has ended meanwhile, whose reply this list may lack
+  if (transcript().messages() !== shown) return readAgain(own, agentId, conversationId);
   transcript().paint(answer.messages ?? []);
   const runId = answer.active_run?.id;
   if (runId && String(runId) !== state.run.runId) restoreActiveRun(answer.active_run);
