@@ -2,6 +2,7 @@
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { button, el } from '../../../shared/element.ts';
+import { readsInOrder } from '../../../shared/reads-in-order.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { joined } from '../../../words/figures.ts';
@@ -24,7 +25,7 @@ const DELEG_KEYS = new Map<unknown, WordKey>([
   ['cancelled', 'nav_cancelled'],
 ]);
 
-const handedOn = stateOfVisit('business', () => ({ all: [] as Delegation[] }));
+const handedOn = stateOfVisit('business', () => ({ all: [] as Delegation[], beginRead: readsInOrder() }));
 let timer: number | undefined;
 let onRefreshed: () => void;
 
@@ -36,11 +37,12 @@ export function startDelegatedWork(redraw: () => void) {
 /** Reads the delegated work. If reading fails, the rows stay as they were. */
 export async function loadDelegations() {
   const here = stillHere('business');
+  const isNews = handedOn().beginRead();
   const answer = await qv2OfOpenBusiness()
     .liveDelegations()
     .catch(() => undefined);
   if (!here()) return;
-  if (answer) handedOn().all = Array.isArray(answer.delegations) ? answer.delegations : [];
+  if (answer && isNews()) handedOn().all = Array.isArray(answer.delegations) ? answer.delegations : [];
   scheduleRefresh();
 }
 

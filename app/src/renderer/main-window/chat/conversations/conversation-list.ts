@@ -1,6 +1,7 @@
 // The open agent's conversations: reading the list from the platform, and changing it.
 import type { ConversationPatch, ConversationSummary } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
+import { readsInOrder } from '../../../shared/reads-in-order.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { conversationWaitsHere } from '../../ground/notices/index.ts';
@@ -11,8 +12,7 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
 const sentChanges = stateOfVisit('agent', () => ({
   changesAnswered: 0,
-  /** How many reads were begun, and which of them was taken last: an earlier one may be answered later. */
-  reads: { begun: 0, taken: 0 },
+  beginRead: readsInOrder(),
   /** The last change of each conversation, by its id. The next one waits for its answer, so that the last one wins. */
   last: new Map<string, Promise<unknown>>(),
   /** Changes that move a conversation to another section, by its id. They show before the platform has answered. */
@@ -41,17 +41,16 @@ export const listedConversation = (id: string) => listedConversations().find((co
 /** Reads the open agent's newest conversations, newest first, and keeps them in the window's state. */
 export async function readConversations(): Promise<ConversationSummary[]> {
   const here = stillHere('agent');
-  const { changesAnswered, reads, readMarks } = sentChanges();
-  const own = ++reads.begun;
+  const { changesAnswered, beginRead, readMarks } = sentChanges();
+  const isNews = beginRead();
   const known = readMarks.filter(({ isAnswered }) => isAnswered);
   const conversations = (await qv2OfOpenBusiness().listConversations(place.agentId)).conversations ?? [];
   const marked = readMarks.filter((mark) => !known.includes(mark));
   for (const conv of conversations) if (marked.some(({ id }) => id === conv.id)) conv.unread = false;
   if (!here()) return conversations;
-  if (own < reads.taken) return state.openAgent.conversations;
+  if (!isNews()) return state.openAgent.conversations;
   // the list may be older than a change made meanwhile, so read it again
   if (changesAnswered !== sentChanges().changesAnswered) return readConversations();
-  reads.taken = own;
   state.openAgent.conversations = conversations;
   changed.tell();
   return conversations;
