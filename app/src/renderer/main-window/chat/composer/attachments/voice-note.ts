@@ -24,6 +24,8 @@ type Stage = 'idle' | 'starting' | 'recording' | 'transcribing';
 
 let stage: Stage = 'idle';
 let recorder: MediaRecorder | undefined;
+/** False if the owner has stopped, or left, before the microphone was ready. */
+let isWanted = false;
 
 const voiceButton = () => $<HTMLButtonElement>('btn-voice');
 
@@ -36,10 +38,12 @@ export function startVoiceNotes() {
 }
 
 export async function toggleVoiceNote() {
+  if (stage === 'starting') return void (isWanted = !isWanted);
   if (stage === 'recording') return stopRecording();
   if (stage !== 'idle' || !place.agentId) return;
   const here = stillHere('conversation');
   const write = writer(here);
+  isWanted = true;
   enter('starting');
   try {
     const sound = await record(here);
@@ -54,13 +58,16 @@ export async function toggleVoiceNote() {
   }
 }
 
-const stopRecording = () => recorder?.stop();
+function stopRecording() {
+  isWanted = false;
+  recorder?.stop();
+}
 
 /** Records the owner's voice. Resolves when the recording has stopped. The microphone is always released. */
 async function record(here: () => boolean): Promise<Blob | undefined> {
   const microphone = await openMicrophone();
   try {
-    if (!here()) return undefined;
+    if (!here() || !isWanted) return undefined;
     const pieces: Blob[] = [];
     const own = (recorder = new MediaRecorder(microphone.stream, { mimeType: 'audio/webm;codecs=opus' }));
     own.ondataavailable = ({ data }) => pieces.push(data);
