@@ -1,4 +1,5 @@
 // The bar above the conversation. The bar shows the oldest notice; the others wait until that one is hidden.
+import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { isFocusLost } from '../../../controls/lost-focus.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -36,6 +37,9 @@ const PASSING_MS = 8000;
 
 const notices = new Map<string, Notice>();
 let shown: Notice | undefined;
+/** The key of the notice on screen; empty if there is none. */
+let shownKey = '';
+let shiftTimer: ReturnType<typeof setTimeout> | undefined;
 let bar: HTMLElement;
 /** What had the focus before it moved to a button of the bar. */
 let cameFrom: EventTarget | null = null;
@@ -89,14 +93,18 @@ export function hideNotice(key: string) {
 
 function paintNotices() {
   const isInPlace = ({ everywhere, isHere }: Notice) => (everywhere || isChatShown()) && isHere?.() !== false;
-  const [key, notice] = [...notices].find(([, one]) => isInPlace(one)) ?? [];
+  const [key = '', notice] = [...notices].find(([, one]) => isInPlace(one)) ?? [];
   if (notice === shown) return;
-  shown = notice;
+  // the button of another notice may have come under the pointer
+  const isShifting = shownKey !== '' && key !== '' && key !== shownKey;
+  [shown, shownKey] = [notice, key];
   placeBar();
-  const marks = notice ? [notice.tone, notice.compact && 'compact'] : ['hidden'];
+  const marks = notice ? [notice.tone, notice.compact && 'compact', isShifting && 'shifting'] : ['hidden'];
   bar.className = ['notice-bar', ...marks].filter(Boolean).join(' ');
   bar.replaceChildren();
-  if (!key || !notice) return;
+  if (!notice) return;
+  clearTimeout(shiftTimer);
+  if (isShifting) shiftTimer = setTimeout(() => bar.classList.remove('shifting'), ARM_DELAY_MS);
 
   const { title, body, compact, action, actionLabel = () => t('open') } = notice;
   const text = bar.appendChild(el('div', 'notice-text'));
