@@ -6,6 +6,9 @@ const BUTTON = 'button, a, summary, [role=button], [role=tab], [role^=menuitem]'
 const CONTROL = `${BUTTON}, input, select, label, [role=option], [role=switch]`;
 /** Marks controls, or a box of them, where each quick click counts: a stepper, a pager, zoom or undo. */
 const EACH_COUNTS = '[data-each-click]';
+const TEXT = 'input, textarea, [contenteditable]';
+/** The longest pause between two keys of somebody who is writing. */
+const WRITING_MS = 500;
 
 const told = listeners<HTMLElement | undefined>();
 
@@ -17,12 +20,33 @@ export const onPress = told.add;
 /**
  * Start it once per page. The second half of a double click does nothing on a button, link or tab: it would repeat the
  * action, or press a control that has just appeared under the pointer. On a switch or a field it counts only if the
- * first half hit the same control. A held key counts once.
+ * first half hit the same control. A held key counts once. If a dialog opens while the owner is writing elsewhere, such
+ * as the refusal of something earlier, the keys that were meant for the text don't answer it.
  */
 export function startClickGuard() {
   const target = (event: Event) => event.target as Element;
   const options = { capture: true };
   let pressed: HTMLElement | undefined;
+  /** The text that the owner is writing, and when they last pressed a key for it. */
+  let written: { field: Element; at: number } | undefined;
+
+  /** Whether a dialog has taken the focus from a text while the owner was writing it, and gets its next key. */
+  function isMeantForText(event: KeyboardEvent): boolean {
+    const { key = '', timeStamp: at } = event; // no key if a suggestion was chosen in a field
+    if (key === 'Shift') return false;
+    const field = target(event);
+    const dialog = field.closest('dialog');
+    // a shortcut may open a dialog, which gets the keys after it; `held-keys.ts` presses those that came too early
+    const isPlain = event.isTrusted && !event.ctrlKey && !event.metaKey && !event.altKey;
+    const writes = isPlain && key.length === 1;
+    const isLate = written && at - written.at < WRITING_MS && dialog && !dialog.contains(written.field);
+    if (written && isLate && (writes || (isPlain && key === 'Enter'))) {
+      written.at = at;
+      return true;
+    }
+    written = writes && field.matches(TEXT) ? { field, at } : undefined;
+    return false;
+  }
 
   function isSecondHalf({ detail }: MouseEvent, control: HTMLElement) {
     if (detail < 2 || control.closest(EACH_COUNTS)) return false;
@@ -32,7 +56,7 @@ export function startClickGuard() {
     'click',
     (click) => {
       const control = controlAt(target(click));
-      if (control && isSecondHalf(click, control)) return dropClick(click);
+      if (control && isSecondHalf(click, control)) return drop(click);
       if (click.detail === 1) pressed = control;
       if (control?.matches(BUTTON)) told.tell(control);
     },
@@ -41,6 +65,7 @@ export function startClickGuard() {
   window.addEventListener(
     'mousedown',
     (press) => {
+      written = undefined;
       // if the first half of a double click has opened a dialog, the second half mustn't select a word in it
       if (press.detail > 1 && target(press) instanceof HTMLDialogElement) press.preventDefault();
     },
@@ -49,6 +74,7 @@ export function startClickGuard() {
   window.addEventListener(
     'keydown',
     (event) => {
+      if (isMeantForText(event)) return drop(event);
       if (event.key !== 'Enter') return;
       if (event.repeat && target(event).matches('button, input')) event.preventDefault();
       else told.tell(undefined);
@@ -62,7 +88,7 @@ function controlAt(place: Element): HTMLElement | undefined {
   return (found instanceof HTMLLabelElement && found.control) || found || undefined;
 }
 
-function dropClick(click: MouseEvent) {
-  click.preventDefault();
-  click.stopImmediatePropagation();
+function drop(event: Event) {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
