@@ -24,6 +24,8 @@ export interface PanelRead {
   node: HTMLElement;
   /** Call it when the panel opens and after a change. If the read fails, the old content stays, marked as old. */
   read(): Promise<void>;
+  /** Call it after a change that a row shows by itself: an answer that is still to come may be older than the change. */
+  outdate(): void;
   /** Call it when other data is wanted, as after a new filter was chosen. The old content is hidden at once. */
   readAnew(): Promise<void>;
 }
@@ -34,6 +36,7 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   const shown = h('.panel-read-content', { hidden: !isKnown }, content);
   const node = h('.panel-read', { tabIndex: -1 }, note, shown);
   let latest = 0;
+  let isReading = false;
 
   function say(what: Child) {
     if (note.contains(document.activeElement)) node.focus({ preventScroll: true });
@@ -43,6 +46,7 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   async function read() {
     const own = ++latest;
     const isWanted = () => own === latest && node.isConnected;
+    isReading = true;
     try {
       const answer = await load();
       if (!isWanted()) return;
@@ -53,6 +57,7 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
       if (isWanted())
         say(shown.hidden ? failedNote(failure, readAnew) : oldNote(() => friendlyError(failure), read));
     }
+    if (own === latest) isReading = false;
   }
 
   function readAnew() {
@@ -62,7 +67,8 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
     return read();
   }
 
-  return { node, read, readAnew };
+  const outdate = () => void (isReading && read());
+  return { node, read, readAnew, outdate };
 }
 
 /** A list that keeps each item's row when it shows newer items. Without items it shows the text `empty`. */

@@ -2,6 +2,7 @@
 import type { AgentTask } from '../../../../shared/records/panel.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
+import type { PanelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { button } from '../../../shared/element.ts';
@@ -16,21 +17,32 @@ import { t } from './words.ts';
 
 const asAction = { marks: false };
 
-/** The card of a task. `amongFailed`: the task is in the list of failed tasks, whatever its status says. */
-export function taskCard(amongFailed: boolean): LiveRow<AgentTask> {
+/**
+ * The card of a task. `amongFailed`: the task is in the list of failed tasks, whatever its status says. `reading`
+ * returns the panel's read.
+ */
+export function taskCard(
+  amongFailed: boolean,
+  reading: () => Pick<PanelRead, 'read' | 'outdate'>,
+): LiveRow<AgentTask> {
   const { row, text, actions } = panelRow(iconEl('clock', 16));
+  let shown: AgentTask;
 
   function update(task: AgentTask) {
     const failed = amongFailed || hasFailed(task);
     const paintText = () => fill(text, linesOf(task, failed));
+    /** Call it after a change. If the card was redrawn before the answer, it shows the task as it was. */
+    const changed = () => (task === shown ? reading().outdate() : void reading().read());
+    shown = task;
     paintText();
     fill(
       actions,
-      !failed && [runButton(task), !isDone(task) && pauseButton(task, paintText)],
+      !failed && [runButton(task), !isDone(task) && pauseButton(task, () => (paintText(), changed()))],
       reactivateButton(task, failed, () => {
         task.status = 'active';
         fill(text, linesOf(task, false));
         for (const other of actions.querySelectorAll('button:enabled')) other.remove();
+        changed();
       }),
     );
   }

@@ -44,15 +44,16 @@ function tasksView(tab: Exclude<TasksTab, 'running'>) {
   const own = qv2OfOpenBusiness();
   const ofFailed = tab === 'failed';
   const list = panelList<AgentTask>(
-    () => taskCard(ofFailed),
+    () => taskCard(ofFailed, () => reading),
     () => t(ofFailed ? 'no_failed_tasks' : 'no_tasks'),
   );
-  return panelRead({
+  const reading: PanelRead = panelRead({
     name: 'background_tasks',
     content: list.node,
     load: { upcoming: own.upcomingTasks, failed: own.failedTasks, agent: tasksOfOpenAgent }[tab],
     paint: ({ tasks }) => list.show((tasks ?? []).filter((task) => ofFailed || !isBookkeeping(task))),
   });
+  return reading;
 }
 
 async function tasksOfOpenAgent(): Promise<{ tasks?: AgentTask[] }> {

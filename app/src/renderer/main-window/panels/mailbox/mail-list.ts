@@ -122,4 +122,5 @@ async function markRead(mail: MailMessage) {
   for (const count of [counts, agentCounts[mail.agent_id ?? '']]) if (count?.unread) count.unread--;
   lowerMailBadge();
   mailEvents.changed.tell();
+  mailEvents.marked.tell();
 }

@@ -53,6 +53,8 @@ export const mailEvents = {
   /** Tells that the list of emails is out of date. */
   stale: listeners(),
   sent: listeners(),
+  /** Tells that an email was marked as read, which a list that is still to come may not know. */
+  marked: listeners(),
 };
 
 export function changeMail(change: Partial<ReturnType<typeof mailState>>) {

@@ -101,6 +101,7 @@ export function openMailbox() {
     mailEvents.changed.add(paint),
     mailEvents.stale.add(() => void listing.read()),
     mailEvents.sent.add(confirmSent),
+    mailEvents.marked.add(listing.outdate),
     () => clearTimeout(flashEnd),
   );
   paint();
