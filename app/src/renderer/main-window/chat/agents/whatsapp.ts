@@ -2,6 +2,7 @@
 import type { WhatsAppLink, WhatsAppRouting } from '../../../../shared/records/agent.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { alertDialog } from '../../../controls/dialogs.ts';
+import { reportLateFailure } from '../../../controls/late-failures.ts';
 import { $, el } from '../../../shared/element.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -47,6 +48,7 @@ async function continueOnWhatsapp(): Promise<void> {
       await alertDialog({ title, body: () => link.message || t('wa_need_number') });
     else if (link.needs === 'verify' && (await openVerifyModal()) && here()) await continueOnWhatsapp();
   } catch (failure) {
+    if (!here()) return reportLateFailure(title(), friendlyError(failure), failure);
     await alertDialog({ title, body: () => friendlyError(failure) });
   }
 }
