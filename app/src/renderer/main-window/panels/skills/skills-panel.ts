@@ -25,7 +25,9 @@ function showSkills() {
     () => t('new_skill'),
     () => {
       // only one form for a new skill at a time
-      focusFirstField(body.querySelector('.skill-form') ?? body.appendChild(skillForm(add, readAgain)));
+      focusFirstField(
+        body.querySelector(':scope > .skill-form') ?? body.appendChild(skillForm(add, readAgain)),
+      );
     },
   );
   const list = panelList<Skill>(
