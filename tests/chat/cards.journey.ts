@@ -3,6 +3,7 @@ import { readyConversations } from '../../practice-platform/index.ts';
 import { order, press, programSignIn } from '../support/cards.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { speak } from '../support/frame.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { longLetter, sampleCards } from '../support/sample-cards.ts';
@@ -114,6 +115,33 @@ test('a question is answered by a choice, in words or from the composer, and kee
   await write(app, 'Too late');
   await app.text('.input-card.resolved .card-status').toBe('This question no longer needs an answer.');
   await expect.poll(() => app.page.locator('#input').inputValue()).toBe('Too late');
+});
+
+test('a text that the owner is just sending when a question appears isn’t sent as the answer', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await openAgent(app, ben);
+  const letStart = holdNext(app, START);
+  await write(app, '#ask');
+  await page.locator('#input').fill('And the flour?');
+  const pressed = page.evaluate(
+    () =>
+      new Promise<void>((resolve) =>
+        new MutationObserver((_, observer) => {
+          if (!document.querySelector('.input-card')) return;
+          observer.disconnect();
+          const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+          resolve(void document.querySelector('#input')!.dispatchEvent(enter));
+        }).observe(document.body, { childList: true, subtree: true }),
+      ),
+  );
+  letStart();
+  await pressed;
+  await page.waitForTimeout(500); // by now the text would have been sent
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('And the flour?');
+  expect(app.platform.requests(START)).toHaveLength(1);
+  await page.locator('#input').press('Enter');
+  await reply(app, 'I’ll go with "And the flour?"');
 });
 
 test('old events of a run that the app follows again show no card, and don’t close the question that still waits', async () => {

@@ -1,4 +1,5 @@
 // The one pending question of the open conversation: how it is found, answered and ended.
+import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { $ } from '../../../shared/element.ts';
@@ -7,7 +8,7 @@ import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { t } from '../../../words/lookup.ts';
 import { isOverlayOpen } from '../../ground/layout/index.ts';
 import { isOpen, stateOfVisit, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
-import { checkBeforeSend, holdQueueWhile, sendText, type SendResult } from '../composer/index.ts';
+import { boxDraft, checkBeforeSend, holdQueueWhile, sendText, type SendResult } from '../composer/index.ts';
 import { onRunEvent, readLoggedRuns, sayAside } from '../run/index.ts';
 import { leadToRequest, onRequestEnded } from './access-requests.ts';
 import { removeCard, showCard, type Note } from './card-frame.ts';
@@ -31,10 +32,14 @@ const catchingUpMs = 400;
 
 /** By question key, the state of each question's card, with the unsent answer. Kept until the page is closed. */
 const views = new Map<string, QuestionView & { copy: WorkingCopy<{ draft: string }> }>();
-const visit = stateOfVisit(
-  'conversation',
-  (): { open?: { asked: Question; card: QuestionCard }; askedInStream?: Question } => ({}),
-);
+const visit = stateOfVisit('conversation', (): { open?: Open; askedInStream?: Question } => ({}));
+
+interface Open {
+  asked: Question;
+  card: QuestionCard;
+  /** Until then, the composer sends nothing: the owner is ending a text that was meant for something else. */
+  heldUntil: number;
+}
 
 const ended = listeners<Question>();
 
@@ -127,7 +132,8 @@ function draw(asked: Question) {
     write: (draft) => write(asked, draft),
     leadToRequest: () => leadToRequest(asked.connection_request_id),
   });
-  visit().open = { asked, card };
+  const heldUntil = boxDraft().text ? performance.now() + ARM_DELAY_MS : 0;
+  visit().open = { asked, card, heldUntil };
   showCard(card.element);
   if (!view.collapsed && !isOwnerOccupied()) card.box?.focus({ preventScroll: true });
 }
@@ -193,14 +199,14 @@ function takeResult(asked: Question, result: SendResult) {
 function claimComposer() {
   const { open } = visit();
   if (!open) return undefined;
-  const { asked, card } = open;
+  const { asked, card, heldUntil } = open;
   if (asked.connection_request_id) {
     sayAside(() => t('input_connection_hint'));
     card.unfold();
     void card.leadToRequest();
     return 'hold';
   }
-  if (viewOf(asked).sending) return 'hold';
+  if (viewOf(asked).sending || performance.now() < heldUntil) return 'hold';
   change(asked, { sending: true, error: '' });
   return { ...asAnswerTo(asked), onResult: (result: SendResult) => takeResult(asked, result) };
 }
