@@ -17,6 +17,15 @@ async function writeBeside({ page }: Journey, text: string) {
   await page.keyboard.press('Enter');
 }
 
+/** Writes to the agent beside the chat from another device. */
+async function writeOnPhone({ platform }: Journey, message: string) {
+  await fetch(`${platform.address}/api/agents/${older.agentId}/chat/start`, {
+    method: 'POST',
+    headers: { cookie: `qve2_session=${platform.sessionToken(practiceAccounts[0]!.email)}` },
+    body: JSON.stringify({ message, conversation_id: older.conversationId }),
+  });
+}
+
 test('two conversations stream side by side and change places in mid-sentence', async () => {
   const app = await sharedApp();
   const { page } = app;
@@ -61,19 +70,14 @@ test('two conversations stream side by side and change places in mid-sentence', 
 
 test('a question that was answered on another device no longer waits beside the chat', async () => {
   const app = await sharedApp();
-  const { page, platform } = app;
+  const { page } = app;
   await openBoth(app);
   await writeBeside(app, '#question');
   await app.text('#split-activity').toContain('The agent needs you');
   const told = () => app.tellWindow('approvals:changed', { count: 0, approvals: [] });
   told();
 
-  const { agentId, conversationId } = older;
-  await fetch(`${platform.address}/api/agents/${agentId}/chat/start`, {
-    method: 'POST',
-    headers: { cookie: `qve2_session=${platform.sessionToken(practiceAccounts[0]!.email)}` },
-    body: JSON.stringify({ message: 'Rye', conversation_id: conversationId }),
-  });
+  await writeOnPhone(app, 'Rye');
   await expect
     .poll(() => {
       told();
@@ -81,6 +85,15 @@ test('a question that was answered on another device no longer waits beside the 
     })
     .not.toContain('The agent needs you');
   await app.text('#split-messages').toContain('Rye');
+});
+
+test('a message to an agent that is busy from another device shows what the agent does', async () => {
+  const app = await sharedApp();
+  await openBoth(app);
+  await writeOnPhone(app, '#slow 20');
+  await writeBeside(app, 'And rye');
+  await app.text('#split-messages .pending').toContain('Piece 1.');
+  await app.text('#split-messages').toContain('And rye');
 });
 
 test('a message that fails returns to its box, before anything typed since, even if its conversation has moved', async () => {

@@ -168,6 +168,9 @@ async function joinOrQueue(
   { business, hasPictures, waitsForTurn }: JoinOptions,
 ): Promise<SendResult> {
   const isTaken = !waitsForTurn && (await joinRun(one, runId, calls, hasPictures));
+  // the split pane may show the conversation, and learns only from a followed run what the agent does
+  if (isTaken && !isHere(one))
+    void calls.followRun(one.agentId, one.conversation, runId, 'split').catch(() => {});
   if (isTaken) markDelivered(one);
   else endSending(one);
   if (!isTaken) one.bubble?.remove();
