@@ -1,12 +1,13 @@
 /** The permissions, group and time of folders, which a restore brings back too. */
 import type { Stats } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { chmod, lstat, mkdir, utimes } from '../foundation/exact-names.ts';
+import { basename, dirname, join } from 'node:path';
+import { chmod, entriesOf, lstat, mkdir, stat, utimes } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, holdsAttributes } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isSameTime, repositoryAmong, type SurveyedFolder } from './folder-survey.ts';
 import { giveTo, isMarkedSo, isOwnedSo } from './other-owners.ts';
-import { noted, type Checkpoint, type Difference, type Saved } from './point-store.ts';
+import { noted, savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
+import { isSameState } from './step-changes.ts';
 
 const MODE = 0o7777;
 /** The relative path by which the saved folder itself is listed. */
@@ -110,6 +111,7 @@ async function openFor(path: string, rights: number): Promise<() => Promise<void
 export async function settleFolders({ point, folder }: Saved, isKept: (rel: string) => boolean) {
   const failed: string[] = [];
   const isMarked = await markedAsSaved({ point, folder });
+  const holdsSaved = holdingAsSaved({ point, folder });
   const deepestFirst = [...(point.folders ?? [])].sort((a, b) => b.rel.length - a.rel.length);
   for (const saved of deepestFirst) {
     const path = join(folder, saved.rel);
@@ -119,13 +121,38 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
       if (!isAlike(path, present, saved) || !isMarked(saved, present))
         await setPermissions(path, saved, point);
       const isOwn = !process.getuid?.() || present.uid === process.getuid(); // only a folder's owner can set its time
-      if (isOwn && !isSameTime(present, saved))
+      if (isOwn && !isSameTime(present, saved) && (await holdsSaved(saved.rel)))
         await utimes(path, saved.mtimeMs / 1000, saved.mtimeMs / 1000);
     } catch (failure) {
       failed.push(`${saved.rel || ITSELF}: ${errorCode(failure)}`);
     }
   }
   return failed;
+}
+
+/**
+ * Returns a test: whether a folder holds what it held, as far as that could come back, and nothing else. Only then may it
+ * get its old time: programs for mail look for new letters only in folders whose time has changed.
+ */
+function holdingAsSaved({ point, folder }: Saved) {
+  const { manifest = [], history = [], excluded = [], links = [], folders = [], remade = [] } = point;
+  const others = [...links, ...folders].flatMap(({ rel }) => rel || []);
+  const names = new Map<string, string[]>();
+  for (const rel of [...manifest, ...history, ...excluded, ...remade, ...others]) {
+    if (names.has(dirname(rel))) names.get(dirname(rel))!.push(basename(rel));
+    else names.set(dirname(rel), [basename(rel)]);
+  }
+  const notCopied = new Set([...excluded, ...remade]);
+  return async (place: string): Promise<boolean> => {
+    const missing = new Set(names.get(place || ITSELF));
+    for (const { name, isFolder } of await entriesOf(join(folder, place))) {
+      const rel = join(place, name);
+      if (!missing.delete(name)) return false;
+      const copy = isFolder ? undefined : await unlessMissing(stat(savedCopy(point.id, rel)));
+      if (copy && !isSameState(copy, await lstat(join(folder, rel)))) return false;
+    }
+    return [...missing].every((name) => notCopied.has(join(place, name)));
+  };
 }
 
 async function setPermissions(path: string, wanted: SurveyedFolder, { folder_attributes }: Checkpoint) {

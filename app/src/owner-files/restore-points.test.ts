@@ -330,6 +330,19 @@ test('a link comes back with its time, and goes again when the restore is undone
   expect(lstatSync(at('link'), { throwIfNoEntry: false })).toBeUndefined();
 });
 
+test('a folder with newer work keeps its time: mail programs look for new letters only where that has changed', async () => {
+  const { at, makeOld, take, restore } = await setUp({ 'inbox/1': 'old', 'sent/1': 'old' });
+  const timeOf = (name: string) => statSync(at(name)).mtimeMs;
+  ['inbox', 'sent'].forEach(makeOld);
+  const { id } = await take();
+  writeFileSync(at('inbox/2'), 'new');
+  makeOld('inbox/2'); // a restore leaves a file with an old date alone
+  const since = timeOf('inbox');
+  rmSync(at('sent/1'));
+  await restore(id);
+  expect([timeOf('inbox'), timeOf('sent')]).toEqual([since, 1_000_000]);
+});
+
 test('a file that somebody writes all the time is named, and one that only grows is held', async () => {
   const { at, take } = await setUp({ busy: 'x', log: 'x' });
   const writing = setInterval(() => {
