@@ -1,7 +1,7 @@
 /** Tells the owner's changes from those of agents. Changes by this app count as an agent's. */
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
-import { sha256File, SMALL } from '../foundation/file-digest.ts';
+import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
@@ -501,11 +501,22 @@ async function isSameVersion(a: Version, b: Version): Promise<boolean> {
   return Boolean(first) && first === second;
 }
 
-/** Compares two versions of the same size and time. Reads only small files: see `FileState`. */
+/**
+ * Compares two versions of the same size and time: the owner may have turned a photo, or written into an encrypted safe,
+ * whose programs set the old time again.
+ */
 async function differInContent(a: Version, b: Version): Promise<boolean> {
-  if (!a.state || a.state.size > SMALL || (a.copy && a.copy === b.copy)) return false;
+  if (!a.state || !hasContent(a) || !hasContent(b) || (await areOneFile(a.copy, b.copy))) return false;
   const [one, other] = [await contentOf(a), await contentOf(b)];
   return Boolean(one && other) && one !== other && !(await isDatabase(a.copy || b.copy || ''));
+}
+
+const hasContent = ({ state, digest, copy }: Version) => Boolean(state?.digest || digest || copy);
+
+/** Whether two paths lead to the same file: restore points share the copies of files that haven't changed. */
+async function areOneFile(a = '', b = ''): Promise<boolean> {
+  const [one, other] = [await lstat(a).catch(() => undefined), await lstat(b).catch(() => undefined)];
+  return one !== undefined && one.ino === other?.ino && one.dev === other.dev;
 }
 
 /** The digest of a version; empty if no copy is kept, or if a program has written into the copy since. */

@@ -5,12 +5,14 @@ import {
   linkSync,
   lutimesSync,
   mkdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
   symlinkSync,
   truncateSync,
   utimesSync,
+  writeFileSync,
   type StatsFs,
 } from 'node:fs';
 import { open, statfs } from 'node:fs/promises';
@@ -19,6 +21,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { SMALL } from '../foundation/file-digest.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import * as log from './activity-log.ts';
@@ -544,6 +547,22 @@ test('a newer price list that the owner unpacked is asked about, also if it has 
   unpack('rye 6');
   expect(await planOf(await newest())).toMatchObject([yours]);
   expect(await undo(talk, at('prices'))).toMatchObject({ ok: false, reason: 'changed_since' });
+});
+
+test('an encrypted safe or a turned photo stays as the owner left it, although its size and date don’t change', async () => {
+  const { at, agentRuns, planOf, newest } = await setUp({ note: 'old', safe: '' });
+  function fillSafe(text: string) {
+    writeFileSync(at('safe'), text.padEnd(2 * SMALL));
+    utimesSync(at('safe'), 1000, 1000);
+  }
+  fillSafe('old');
+  await agentRuns(() => writeFileSync(at('note'), 'by Maya'));
+  const id = await newest();
+  fillSafe('new');
+  expect(await planOf(id)).toMatchObject([{ rel: 'note' }, { rel: 'safe', yours: 'yes' }]);
+  await agentRuns(() => rmSync(at('safe')));
+  expect(await restore(id)).toMatchObject({ ok: true });
+  expect(readFileSync(at('safe'), 'utf8').trim()).toBe('new');
 });
 
 test('the owner is asked before a link replaces the file that an agent’s `sed` has put in its place', async () => {
