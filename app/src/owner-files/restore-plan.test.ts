@@ -549,6 +549,17 @@ test('a newer price list that the owner unpacked is asked about, also if it has 
   expect(await undo(talk, at('prices'))).toMatchObject({ ok: false, reason: 'changed_since' });
 });
 
+test('letters that an agent has numbered anew are asked about if a new one has the last number by now', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({ 1: 'mill', 2: 'bank', 3: 'shop' });
+  await agentRuns(() => {
+    renameSync(at('2'), at('1'));
+    renameSync(at('3'), at('2'));
+  });
+  fillFolder(folder, { 3: 'rent' });
+  const plan = await planOf(await newest());
+  expect(plan.filter(({ yours }) => !yours)).toEqual([]);
+});
+
 test('an encrypted safe or a turned photo stays as the owner left it, although its size and date don’t change', async () => {
   const { at, agentRuns, planOf, newest } = await setUp({ note: 'old', safe: '' });
   function fillSafe(text: string) {

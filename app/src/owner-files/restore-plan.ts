@@ -330,27 +330,63 @@ async function keepMovedVersions(
     owners,
   }: { newer: ReadonlyMap<string, string>; movedAway: string[]; owners: OwnersChanges },
 ) {
+  if (!movedAway.length && !newer.size && !files.some(({ yours }) => yours)) return;
   const isSaved = new Set(point.manifest);
-  const staying = new Map<number, string[]>();
-  async function note(copy: string) {
-    const { size = 0 } = (await unlessMissing(stat(copy))) ?? {};
-    if (size) staying.set(size, [...(staying.get(size) ?? []), copy]);
+  const digestOf = digestsOnce();
+  const back = files.filter(({ does, yours }) => does === 'recreate' && !yours);
+  const comesBack = await bySize(back.map(({ rel }) => newer.get(rel) ?? savedCopy(point.id, rel)));
+  const staying: string[] = [];
+  async function stays(copy: string) {
+    const size = await sizeOf(copy);
+    // the owner may only have renamed the file before an agent moved it, as mail programs do with letters that were read
+    for (const other of comesBack.get(size) ?? [])
+      if ((await digestOf(other)) === (await digestOf(copy))) return;
+    if (size) staying.push(copy);
   }
-  for (const copy of movedAway) await note(copy);
+  for (const copy of movedAway) await stays(copy);
   for (const { rel, yours } of files) {
     const [copy, later] = [savedCopy(point.id, rel), newer.get(rel)];
     const isReplaced = later ? (await compareBytes(copy, later)) === 'changed' : yours;
-    if (isReplaced && isSaved.has(rel)) await note(copy);
+    if (isReplaced && isSaved.has(rel)) await stays(copy);
   }
-  for (const file of staying.size ? files : []) {
-    if (file.does === 'recreate' || file.yours) continue;
-    const path = join(folder, file.rel);
-    const { size = 0 } = (await unlessMissing(lstat(path))) ?? {};
-    for (const copy of staying.get(size) ?? [])
-      if ((await compareBytes(copy, path)) === 'same') file.yours = 'maybe';
-    if (file.yours || file.does === 'replace') continue;
-    if (await owners.hadContentOf([...staying.values()].flat(), path)) file.yours = 'maybe';
+  const taken = staying.length ? files.filter(({ does, yours }) => does !== 'recreate' && !yours) : [];
+  const present = new Map(taken.map((file) => [join(folder, file.rel), file]));
+  const placesBySize = await bySize([...present.keys()]);
+  // the list grows meanwhile: if letters or scans were numbered anew, each stands in the place of another one
+  for (const copy of staying) {
+    for (const place of placesBySize.get(await sizeOf(copy)) ?? []) {
+      const file = present.get(place)!;
+      if (file.yours || (await digestOf(copy)) !== (await digestOf(place))) continue;
+      file.yours = 'maybe';
+      if (isSaved.has(file.rel)) await stays(savedCopy(point.id, file.rel));
+    }
   }
+  for (const [place, file] of present)
+    if (!file.yours && file.does === 'remove' && (await owners.hadContentOf(staying, place)))
+      file.yours = 'maybe';
+}
+
+const sizeOf = async (path: string) => (await unlessMissing(lstat(path)))?.size ?? 0;
+
+/** Sorts paths by the sizes of their files. Leaves out empty and missing ones. */
+async function bySize(paths: string[]): Promise<Map<number, string[]>> {
+  const sorted = new Map<number, string[]>();
+  for (const path of paths) {
+    const size = await sizeOf(path);
+    if (sorted.has(size)) sorted.get(size)!.push(path);
+    else if (size) sorted.set(size, [path]);
+  }
+  return sorted;
+}
+
+/** Returns a function that gives a file's digest, and reads each file only once. */
+function digestsOnce(): (path: string) => Promise<string> {
+  const digests = new Map<string, Promise<string>>();
+  return (path) => {
+    const digest = digests.get(path) ?? sha256File(path);
+    digests.set(path, digest);
+    return digest;
+  };
 }
 
 /** Marks files with lines that an agent has moved there from a file that may not come back: see `moved-lines.ts`. */
@@ -389,12 +425,7 @@ async function offerBeside(
   const isSaved = new Set(point.manifest);
   const staying = displaced.size ? files.filter(({ does, yours }) => does === 'remove' && yours) : [];
   const sizes = new Map(staying.map(({ rel }) => [rel, lstatSync(join(folder, rel))?.size]));
-  const digests = new Map<string, Promise<string>>();
-  function digestOf(path: string) {
-    const digest = digests.get(path) ?? sha256File(path);
-    digests.set(path, digest);
-    return digest;
-  }
+  const digestOf = digestsOnce();
   for (const [rel, copy] of displaced) {
     const { size = 0 } = (await unlessMissing(stat(copy))) ?? {};
     const hasContent = async (other: string) =>
