@@ -54,9 +54,10 @@ class Table:
 
 def die(path):
   base = kept[path]
-  base.executescript('PRAGMA cache_size = 1; BEGIN; UPDATE shop SET line = 0; CREATE TABLE big (x)')
-  for _ in range(9): base.execute('INSERT INTO big VALUES (randomblob(9000))')
-  os.kill(os.getpid(), 9)
+  try:
+    base.executescript('PRAGMA cache_size = 1; BEGIN; UPDATE shop SET line = 0; CREATE TABLE big (x)')
+    for _ in range(9): base.execute('INSERT INTO big VALUES (randomblob(9000))')
+  finally: os.kill(os.getpid(), 9)
 
 kept = {}
 link = socket.socket(socket.AF_UNIX)

@@ -2,10 +2,10 @@
 import { randomBytes } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { chmod, copyFile, lchown, lstat, open, rename, rm, stat, utimes } from './exact-names.ts';
+import { chmod, copyFile, lchown, link, lstat, open, rename, rm, stat, utimes } from './exact-names.ts';
 import { sha256File } from './file-digest.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
-import { ChangedSince, placeAsNew, replaceKnown } from './known-replace.ts';
+import { ChangedSince, placeAsNew, replaceKnown, replaceVersion, versionOf } from './known-replace.ts';
 import { leftovers } from './leftovers.ts';
 import { realPath } from './real-path.ts';
 
@@ -68,6 +68,16 @@ export async function atomicCopy(
     await replace(temporary, place, await whenReady?.());
   });
 }
+
+/**
+ * Gives `source` itself, not a copy, the name `place` too: programs that have it open go on with it. Replaces what is
+ * there, but fails with `ChangedSince` if that isn't the given `version` any more.
+ */
+export const linkOver = (source: string, place: string, version = versionOf(place)) =>
+  withFileBeside(place, async (temporary) => {
+    await link(source, temporary);
+    replaceVersion(temporary, place, version);
+  });
 
 async function replace(temporary: string, place: string, kept: string | undefined | void) {
   if (kept) return replaceKnown(temporary, place, kept);

@@ -142,10 +142,9 @@ async function replaceByStepping(temporary: string, place: string, kept: string)
   if (!before || (await sha256File(place)) !== (await sha256File(kept))) throw new ChangedSince(place);
   const aside = temporary.replace(RANDOM_ENDING, randomBytes(8).toString('hex'));
   if (!(await takesHardLinks(temporary, aside))) {
-    // without hard links, a newer file that somebody saves between these two calls is lost. Moving the old file away
-    // first would be worse: a program that finds no file at that moment would save an empty one
-    if (versionOf(place) !== before) throw new ChangedSince(place);
-    return renameSync(onDisk(temporary), onDisk(place));
+    // without hard links, a newer file that somebody saves at this very moment is lost. Moving the old file away first
+    // would be worse: a program that finds no file at that moment would save an empty one
+    return replaceVersion(temporary, place, before);
   }
   const note = filesAside.note({ aside, place });
   await rename(place, aside);
@@ -168,7 +167,14 @@ async function takesHardLinks(file: string, name: string): Promise<boolean> {
   return true;
 }
 
-function versionOf(path: string): string | undefined {
+/** Puts `temporary` in place of what is at `place`, if that still is the version that `versionOf` returned. */
+export function replaceVersion(temporary: string, place: string, version: string | undefined) {
+  if (versionOf(place) !== version) throw new ChangedSince(place);
+  renameSync(onDisk(temporary), onDisk(place));
+}
+
+/** A text that differs between two versions of a file. Undefined if nothing is at the path. */
+export function versionOf(path: string): string | undefined {
   const found = lookAt(onDisk(path), { bigint: true, throwIfNoEntry: false });
   return found && [found.dev, found.ino, found.size, found.mtimeNs].join(' ');
 }

@@ -1,6 +1,6 @@
 // Finds programs that use the owner's files or folders, on Linux only. Other accounts' programs can hardly be examined.
 // A mounted disk image counts as a program of the owner: its process id is the name of its disk (`mounted-images.ts`).
-import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync, statSync, type Stats } from 'node:fs';
 import { dirname, resolve, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { lstatSync, nameOf as textOf } from './exact-names.ts';
@@ -33,6 +33,8 @@ interface OpenFile {
   path: string;
   /** The system's details on the open file, such as its flags. */
   facts(): string;
+  /** Which file this is, as `fileId` says. Missing for a file that is open only in memory or as a disk. */
+  id?(): string;
 }
 
 /** A program that has a file open. */
@@ -114,14 +116,26 @@ export const agentsOpenFiles = (folder: string, before?: WrittenSoFar) =>
 async function openFilesBelow(folder: string, isWanted: (pid: string) => boolean): Promise<string[]> {
   const files = new Set<string>();
   for await (const pid of runningPrograms()) {
-    const open = openFilesOf(pid).filter(
-      ({ path, facts }) =>
-        path.startsWith(folder + sep) && !DELETED.test(path) && (flagsOf(facts()) & WRITABLE) > 0,
-    );
+    const open = openFilesOf(pid).filter((file) => !DELETED.test(file.path) && isWritten(file, folder + sep));
     if (open.length && isWanted(pid)) for (const { path } of open) files.add(path);
   }
   return [...files];
 }
+
+/** All files that programs of this account have open for writing below the folder, as `fileId` names them. */
+export async function filesWrittenBelow(folder: string): Promise<Set<string>> {
+  const files = new Set<string>();
+  for await (const pid of runningPrograms())
+    for (const file of openFilesOf(pid)) if (isWritten(file, folder + sep)) files.add(file.id?.() ?? '');
+  return files;
+}
+
+/** Whether the file is open for writing, and its path starts with `beginning`. */
+const isWritten = ({ path, facts }: OpenFile, beginning: string) =>
+  path.startsWith(beginning) && (flagsOf(facts()) & WRITABLE) > 0;
+
+/** A text that tells one file from another, whatever they are called. */
+export const fileId = ({ dev, ino }: Pick<Stats, 'dev' | 'ino'>) => `${dev} ${ino}`;
 
 /**
  * The files that the owner's own programs have open for writing, with the programs' names. With `before`, only programs
@@ -168,12 +182,10 @@ export async function writersBelow(beginning: string): Promise<string[]> {
   for await (const pid of runningPrograms()) {
     if (Number(pid) === process.pid) continue;
     const open = openFilesOf(pid);
-    const writes = ({ path, facts }: OpenFile) =>
-      path.startsWith(beginning) && (flagsOf(facts()) & WRITABLE) > 0;
     const isItsPlace =
       placesOf(pid).some((place) => place + sep === beginning) &&
       !open.some(({ path }) => TERMINAL.test(path));
-    if (isItsPlace || open.some(writes)) programs.add(nameOf(pid));
+    if (isItsPlace || open.some((file) => isWritten(file, beginning))) programs.add(nameOf(pid));
   }
   return [...programs];
 }
@@ -370,8 +382,15 @@ function openFilesOf(pid: string): OpenFile[] {
   const pathsOf = pathsAt(pid);
   return quietly(() => readdirSync(`/proc/${pid}/fd`), []).flatMap((name) => {
     const facts = () => readQuietly(`/proc/${pid}/fdinfo/${name}`);
-    return pathsOf(`fd/${name}`).map((path) => ({ path, facts }));
+    const id = () => quietly(() => fileId(statSync(`/proc/${pid}/fd/${name}`)), '');
+    return pathsOf(`fd/${name}`).map((path) => ({ path: presentName(path, id), facts, id }));
   });
+}
+
+/** Linux goes on calling a file deleted even if it has its name again. */
+function presentName(path: string, id: () => string): string {
+  const name = path.replace(DELETED, '');
+  return name !== path && quietly(() => fileId(lstatSync(name)!), 'none') === id() ? name : path;
 }
 
 /** Where links in the process's folder below `/proc` lead; to several paths if a disk is mounted more than once. */

@@ -275,6 +275,32 @@ async function placeOnOtherDisk() {
 
 const hasOtherDisk = existsSync('/dev/shm') && statSync('/dev/shm').dev !== statSync(tmpdir()).dev;
 
+/** Starts a shop that isn't a child of this process, and returns its id. On SIGUSR1 it takes an order for rolls. */
+async function startShop(folder: string, mode = 'WAL'): Promise<number> {
+  const shop = `import sqlite3, signal, time
+shop = sqlite3.connect('shop.db', isolation_level=None)
+shop.execute('PRAGMA journal_mode=${mode}')
+shop.execute('CREATE TABLE orders (name)')
+take = lambda *_: (shop.execute("INSERT INTO orders VALUES ('rolls')"), open('taken', 'w').close())
+shop.execute("INSERT INTO orders VALUES ('bread')")
+signal.signal(signal.SIGUSR1, take)
+open('open', 'w').close()
+while True: time.sleep(.05)`;
+  const run = ['-c', `/usr/bin/python3 -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
+  const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+  onTestFinished(() => {
+    if (existsSync(`/proc/${pid}`)) process.kill(pid, 'SIGKILL');
+  });
+  await expect.poll(() => existsSync(`${folder}/open`)).toBe(true);
+  return pid;
+}
+
+function ordersIn(folder: string): string {
+  const read =
+    'import sqlite3; print(*[row[0] for row in sqlite3.connect("shop.db").execute("SELECT * FROM orders")])';
+  return execFileSync('/usr/bin/python3', ['-c', read], { cwd: folder, encoding: 'utf8' }).trim();
+}
+
 const waysBack = [
   'restore',
   'undo',
@@ -286,24 +312,10 @@ test.runIf(hasPython).each(waysBack)(
   'orders that a shop takes after an agent has deleted or replaced its database come back (%s)',
   async (way) => {
     const { folder, at } = await (way.includes('disk') ? placeOnOtherDisk() : makePlace({ page: 'old' }));
-    const shop = `import sqlite3, signal, time
-shop = sqlite3.connect('shop.db', isolation_level=None)
-shop.execute('PRAGMA journal_mode=WAL')
-shop.execute('CREATE TABLE orders (name)')
-take = lambda *_: (shop.execute("INSERT INTO orders VALUES ('rolls')"), open('taken', 'w').close())
-shop.execute("INSERT INTO orders VALUES ('bread')")
-signal.signal(signal.SIGUSR1, take)
-open('open', 'w').close()
-while True: time.sleep(.05)`;
-    const run = ['-c', `/usr/bin/python3 -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
-    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
-    onTestFinished(() => {
-      if (existsSync(`/proc/${pid}`)) process.kill(pid, 'SIGKILL');
-    });
-    await expect.poll(() => existsSync(at('open'))).toBe(true);
+    const pid = await startShop(folder);
     const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
     const parts = ['', '-wal', '-shm'].map((part) => at(`shop.db${part}`));
-    if (way.includes('sed')) execFileSync('sed', ['-i', 's/colour/color/', ...parts]);
+    if (way.includes('sed')) execFileSync('sed', ['-i', 's/bread/cake/', ...parts]);
     else for (const part of parts) rmSync(part);
     await end?.();
     process.kill(pid, 'SIGUSR1');
@@ -317,12 +329,33 @@ while True: time.sleep(.05)`;
 
     const result = way === 'undo' ? undo(talk, at('shop.db'), { force: true }) : points.restore(point!.id);
     expect(await result).toMatchObject({ ok: true });
-    const read =
-      'import sqlite3; print(*[row[0] for row in sqlite3.connect("shop.db").execute("SELECT * FROM orders")])';
-    const orders = execFileSync('/usr/bin/python3', ['-c', read], { cwd: folder, encoding: 'utf8' });
-    expect(orders).toBe('bread rolls\n');
+    expect(ordersIn(folder)).toBe('bread rolls');
   },
 );
+
+test.runIf(hasPython && process.platform === 'linux').each([
+  ['sed -i s/colour/color/ *', 'WAL'],
+  ['cp shop.db copy; mv copy shop.db', 'DELETE'],
+  ['rm shop.db-wal shop.db-shm', 'WAL'],
+])('a shop stays connected to its database after an agent’s %j (%s)', async (command, mode) => {
+  const { folder, at } = await makePlace({ page: 'color' });
+  const pid = await startShop(folder, mode);
+  for (let count = 0; count < 2; count++) {
+    const end = await beforeStep(folder, origin, {
+      kind: 'run_command',
+      agent_id: 'maya',
+      place: [folder],
+    });
+    execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+    await end?.();
+  }
+  expect(await changes(talk)).toMatchObject({ files: [] });
+  process.kill(pid, 'SIGUSR1');
+  await expect.poll(() => existsSync(at('taken'))).toBe(true);
+  process.kill(pid, 'SIGKILL');
+  await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+  expect(ordersIn(folder)).toBe('bread rolls');
+});
 
 test.runIf(hasOtherDisk)('an external disk can be removed after a download to it has ended', async () => {
   const { folder } = await placeOnOtherDisk();
@@ -343,6 +376,31 @@ test.runIf(hasOtherDisk)('an external disk can be removed after a download to it
   expect(openThere()).toEqual([]);
 });
 
+/** Starts a program that isn't a child of this process. On SIGUSR1 it adds "rolls" to both files and ends. */
+async function openBoth(folder: string, first: string, second: string): Promise<number> {
+  const shop = `exec 3>> ${first} 4>> ${second}; trap 'printf rolls >&3; printf rolls >&4; exit' USR1
+    while true; do sleep .05; done`;
+  const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
+  const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+  await expect.poll(() => existsSync(`/proc/${pid}/fd/4`)).toBe(true);
+  return pid;
+}
+
+test.runIf(process.platform === 'linux').each([
+  ['s/colour/color/', { 'shop.duckdb': 'rows rolls', 'shop.duckdb.wal': 'bread rolls' }],
+  ['s/bread/cake/', { 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'cake ' }],
+])('a database of two files stays connected unless `sed -i` changes one of them: %s', async (edit, left) => {
+  const { folder } = await makePlace({ 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' });
+  const pid = await openBoth(folder, 'shop.duckdb', 'shop.duckdb.wal');
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  execFileSync('/bin/sh', ['-c', `sed -i ${edit} *; chmod 600 *`], { cwd: folder });
+  await end?.();
+  process.kill(pid, 'SIGUSR1');
+  await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+  expect(readFolder(folder)).toEqual(left);
+  expect(statSync(`${folder}/shop.duckdb`).mode & 0o777).toBe(0o600);
+});
+
 test.runIf(process.platform === 'linux').each([
   ['restore', { 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' }],
   ['undo', { 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' }],
@@ -355,11 +413,7 @@ test.runIf(process.platform === 'linux').each([
   async (way, saved: FolderMap) => {
     const { folder, at } = await makePlace(saved);
     const [rows = '', journal = ''] = Object.keys(saved);
-    const shop = `exec 3>> ${rows} 4>> ${journal}; trap 'printf rolls >&3; printf rolls >&4; exit' USR1
-      while true; do sleep .05; done`;
-    const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
-    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
-    await expect.poll(() => existsSync(`/proc/${pid}/fd/4`)).toBe(true);
+    const pid = await openBoth(folder, rows, journal);
     const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };
     // two conversations work here at once, so it isn't certain which of them made a change
     const ends = [await beforeStep(folder, origin, request)];
@@ -503,7 +557,7 @@ test.runIf(process.platform === 'linux')(
     await runs('echo new > page');
     process.kill(pid, 'SIGUSR1');
     await expect.poll(() => readFileSync(at('orders.csv'), 'utf8')).toBe('bread\nrolls\n');
-    await runs('sed -i s/colour/color/ *');
+    await runs('sed -i s/rolls/buns/ *');
     process.kill(pid, 'SIGUSR2');
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
 

@@ -137,12 +137,15 @@ export const besideJournal = (path: string) => (ENDING.test(path) ? path.replace
 export const isJournal = (path: string) => JOURNALS.some((ending) => path.endsWith(ending));
 
 export async function differsInBytes(saved: string, present: string): Promise<boolean> {
-  for (const ending of ['', ...JOURNALS]) {
-    const [had, has] = [await sizeOf(saved + ending), await sizeOf(present + ending)];
-    if (had !== has) return true;
-    if (had && (await sha256File(saved + ending)) !== (await sha256File(present + ending))) return true;
-  }
+  for (const ending of ['', ...JOURNALS])
+    if (!(await haveSameBytes(saved + ending, present + ending))) return true;
   return false;
+}
+
+/** A missing file counts as an empty one. */
+export async function haveSameBytes(a: string, b: string): Promise<boolean> {
+  const [size, other] = [await sizeOf(a), await sizeOf(b)];
+  return size === other && (!size || (await sha256File(a)) === (await sha256File(b)));
 }
 
 /** Whether two databases have the same content, even in different bytes. `scratch` is a path for temporary copies. */

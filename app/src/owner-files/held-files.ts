@@ -4,19 +4,25 @@
  * deletes it, copies it after each change until no program writes it any more.
  */
 import type { FileHandle } from 'node:fs/promises';
-import { dirname } from 'node:path';
-import { link, lstat, open, readlink, rename, rm } from '../foundation/exact-names.ts';
+import { dirname, join } from 'node:path';
+import { linkOver } from '../foundation/atomic-write.ts';
+import { chmod, link, lstat, open, readlink, rename, rm } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
+import { versionOf } from '../foundation/known-replace.ts';
 import { isByProgram } from '../foundation/mounts.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
-import { ownersWriters } from '../foundation/programs-using-files.ts';
+import { fileId, filesWrittenBelow, ownersWriters } from '../foundation/programs-using-files.ts';
 import { makeTurns } from '../foundation/turns.ts';
-import { isDatabase, JOURNALS } from './databases.ts';
+import { dropJournals, haveSameBytes, isDatabase, SHARED } from './databases.ts';
+import { pieceOf } from './file-sets.ts';
 
 /** How often deleted files are looked at, and how many times as long as its last copy took a file has rest. */
 const LOOK_MS = 5000;
 const REST = 20;
 const PIECE = 1024 * 1024;
+const MODE = 0o7777;
+/** The endings of the files that programs keep open beside a database. */
+const BESIDE = ['-wal', SHARED];
 
 interface OpenFile {
   place: string;
@@ -31,16 +37,28 @@ const openFiles = new Map<string, OpenFile>();
 const turns = makeTurns();
 let timer: NodeJS.Timeout | undefined;
 
+/** Files with second names, in a folder in which agents work. */
+interface HeldFiles {
+  folder: string;
+  /** The second names, by the files' paths in the folder. */
+  held: ReadonlyMap<string, string>;
+  /** All files of the folder, by their paths. */
+  files: ReadonlyMap<string, unknown>;
+  /** Gets the times at which the files got their names: the system takes these for changes. */
+  timesOfLinks: Set<number>;
+}
+
 /** Gives a file the second name `path`. A database's journal gets one too: nothing would move its data any more. */
 export async function hold(place: string, path: string): Promise<boolean> {
-  const endings = (await isDatabase(place)) ? ['', '-wal'] : [''];
+  const endings = (await isDatabase(place)) ? ['', ...BESIDE] : [''];
   const parts = new Map<string, FileHandle>();
   for (const ending of endings) {
     const isLinked = await link(place + ending, path + ending).then(
       () => true,
       () => false,
     );
-    const file = isLinked ? undefined : await open(place + ending, 'r').catch(() => undefined);
+    const isNeeded = !isLinked && ending !== SHARED; // programs make a new index if it's missing
+    const file = isNeeded ? await open(place + ending, 'r').catch(() => undefined) : undefined;
     if (file) parts.set(ending, file);
     else if (!isLinked && !ending) return false;
   }
@@ -52,7 +70,111 @@ export async function hold(place: string, path: string): Promise<boolean> {
 /** Gives up a file's second name. */
 export async function letGo(path: string) {
   await close(path);
-  for (const ending of ['', ...JOURNALS]) await rm(path + ending, { force: true });
+  await rm(path, { force: true });
+  await dropJournals(path);
+}
+
+/** Notes when a file and its journal last got a name. */
+export async function noteTimes(path: string, times: Set<number>) {
+  for (const name of [path, `${path}-wal`]) {
+    const found = await lstat(name).catch(() => undefined);
+    if (found) times.add(found.ctimeMs);
+  }
+}
+
+/**
+ * Programs go on with the files that they have open, even if an agent has put exact copies in their places, as `sed -i`
+ * does with every file, or has deleted a database's journal. Nobody would find what they write then, so their own files
+ * get their names back. `earlierOf` returns a copy of a file from before the agent's command, if there is one. While a
+ * command `isAtWork`, journals stay deleted, since it may be about to replace the database. Returns the files that stay
+ * replaced.
+ */
+export async function reconnectPrograms(
+  { folder, held, files, timesOfLinks }: HeldFiles,
+  isAtWork: boolean,
+  earlierOf: (rel: string) => Promise<string>,
+): Promise<string[]> {
+  const unnamed: Unnamed[] = [];
+  for (const [rel, path] of held) {
+    const place = join(folder, rel);
+    const version = versionOf(place);
+    const parts = files.has(rel) ? await partsWithoutName(place, path) : new Map<string, string>();
+    if (parts.size) unnamed.push({ rel, path, place, version, parts });
+  }
+  if (!unnamed.length) return [];
+  const written = await filesWrittenBelow(folder);
+  const pieceAt = pieceOf([...files.keys()]);
+  const isWritten = ({ parts }: Unnamed) => [...parts.values()].some((id) => written.has(id));
+  // files that belong together get their names back together, or none of them does
+  const pieces = new Set(unnamed.filter(isWritten).map(({ rel }) => pieceAt(rel)));
+  for (const file of unnamed) {
+    const piece = pieceAt(file.rel);
+    if (!pieces.has(piece)) continue;
+    const comesBack = file.parts.has('')
+      ? await isReplacedByCopy(file, await earlierOf(file.rel), written)
+      : !isAtWork;
+    if (!comesBack) pieces.delete(piece);
+  }
+  const replaced: string[] = [];
+  for (const file of unnamed) {
+    const isBack = pieces.has(pieceAt(file.rel)) && (await giveNamesBack(file));
+    if (isBack) await noteTimes(file.path, timesOfLinks);
+    else if (file.parts.has('')) replaced.push(file.rel);
+  }
+  return replaced;
+}
+
+/** A file with a second name, or a database, of which some part has lost its first name to another file or to none. */
+interface Unnamed {
+  rel: string;
+  place: string;
+  /** The second name. */
+  path: string;
+  /** What has the first name now, as `versionOf` says. */
+  version: string | undefined;
+  /** The `fileId` of each such part: of the file itself by an empty text, of those beside a database by their endings. */
+  parts: Map<string, string>;
+}
+
+/** The `parts` of an `Unnamed` file. None if nothing is at `place`: the whole file was deleted or moved then. */
+async function partsWithoutName(place: string, path: string): Promise<Unnamed['parts']> {
+  const parts = new Map<string, string>();
+  for (const ending of ['', ...BESIDE]) {
+    const present = await lstat(place + ending).catch(() => undefined);
+    if (!ending && !present?.isFile()) break;
+    const file = ending ? await lstat(path + ending).catch(() => undefined) : await heldFacts(path);
+    if (file && !(present && fileId(present) === fileId(file))) parts.set(ending, fileId(file));
+  }
+  return parts;
+}
+
+/**
+ * Whether the new file has nothing of its own, as it is the same as the replaced one is now, or as its copy `earlier`, and
+ * nobody writes it. `written` has the `fileId` of each file that somebody does.
+ */
+async function isReplacedByCopy({ place, path, parts }: Unnamed, earlier: string, written: Set<string>) {
+  if (!(await isThere(path))) return false; // on another disk, where it can't get its name back
+  const present = await lstat(place).catch(() => undefined);
+  if (!present || written.has(fileId(present))) return false;
+  for (const ending of parts.keys()) {
+    const isCopyOf = (file: string) => haveSameBytes(file + ending, place + ending);
+    if (ending !== SHARED && !(await isCopyOf(path)) && !(earlier && (await isCopyOf(earlier)))) return false;
+  }
+  return true;
+}
+
+async function giveNamesBack({ place, path, version, parts }: Unnamed): Promise<boolean> {
+  try {
+    const [present, own] = [await lstat(place), await lstat(path)];
+    // the agent may have closed its copy to others
+    if (parts.has('') && present.mode !== own.mode) await chmod(path, present.mode & MODE);
+    for (const ending of parts.keys())
+      await linkOver(path + ending, place + ending, ending ? undefined : version);
+    return true;
+  } catch (failure) {
+    console.error(`a program is cut off from ${place}: ${(failure as Error).message}`);
+    return false;
+  }
 }
 
 /** Closes the file if the app has it open, or its disk couldn't be removed. */

@@ -63,7 +63,7 @@ test.runIf(process.platform === 'linux')(
     const replaced = `/proc/${pid}/fd/3`;
     await expect.poll(() => existsSync(replaced)).toBe(true);
     const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
-    execFileSync('sed', ['-i', 's/a/a/', at('orders')]);
+    execFileSync('sed', ['-i', 's/bread/cake/', at('orders')]);
     await end?.();
 
     const [now, day] = [Date.now(), 24 * 3600_000];

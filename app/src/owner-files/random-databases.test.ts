@@ -73,12 +73,14 @@ vi.mock('../foundation/file-attributes.ts', async (original) => ({
 const OWNERS = 'add add add change open open close kill die copy move delete revert restore undo'.split(' ');
 /**
  * What agents do. "rebuild" and "copy" put a new file in place of the old one, "overwrite" writes into the old one. "revert"
- * brings back a copy from before all work, with its date. "tidy" deletes journals, and "rename" renames the folder "sub".
+ * brings back a copy from before all work, with its date. "sed" puts exact copies in place of all files of a database or
+ * table, as `sed -i` does. "tidy" deletes journals, and "rename" renames the folder "sub".
  */
 const AGENTS =
-  'add change empty migrate vacuum mode rebuild copy overwrite move delete revert tidy rename'.split(' ');
+  'add change empty migrate vacuum mode rebuild copy overwrite move delete revert sed tidy rename'.split(' ');
 /** What can be done with a table. */
-const WITH_TABLES = 'add change empty open close kill copy move delete'.split(' ');
+const WITH_TABLES = 'add change empty open close kill copy move delete sed'.split(' ');
+const WITHOUT_WRITING = ['move', 'delete', 'rebuild', 'sed', 'tidy'];
 const WITH_TWO = ['copy', 'move', 'overwrite'];
 const MODES = ['wal', 'delete', 'persist', 'truncate'];
 /** A name that ends with "t" is that of a table, which consists of two files with the same lines. */
@@ -103,6 +105,7 @@ function make(pick: Pick): Case<Happens> {
 
 /** Sequences that once showed a fault. */
 const KNOWN = `
+  owner open a, agent tidy a, run agent revert a, owner add a: restore 0
   owner open a, agent overwrite sub/c a: restore 0
   agent copy sub/t t: undo 0
   owner open sub/c, agent empty sub/c, also agent rebuild sub/c: restore 0
@@ -295,7 +298,7 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
         if (!isOpen(file)) return '';
         if (act === 'kill') process.kill(Number(program.pid), 'SIGKILL');
         else void program.ask('die', at(file));
-        await expect.poll(() => existsSync(`/proc/${program.pid}`)).toBe(false);
+        await expect.poll(() => existsSync(`/proc/${program.pid}`), { timeout: 9000 }).toBe(false);
         running.delete(program.pid);
         open.clear();
         program = await takeProgram(dirname(folder));
@@ -308,14 +311,17 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
       }
       return '';
     }
+    if (act === 'sed') {
+      const parts = partsOf(file).filter((part) => existsSync(at(file + part)));
+      await run('sed', ['-i', 's/colour/color/', ...parts.map((part) => at(file + part))]);
+      return '';
+    }
     if (act === 'move' || act === 'delete' || isTable(file)) {
       arrange(act, file, to);
       return '';
     }
     if (act === 'copy') return replace(to, file, '.backup');
     if (act === 'rebuild') return replace(file, file, 'VACUUM INTO');
-    // nothing keeps what a program writes into a journal that was deleted while the program had it open
-    if (act === 'tidy' && isOpen(file)) return '';
     if (act === 'tidy' || act === 'overwrite') {
       if (act === 'overwrite') opened.delete(to);
       if (act === 'overwrite') copyFileSync(at(file), at(to));
@@ -389,18 +395,24 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
   /** What the owner's program has changed during the present command. */
   const written = new Set<string>();
   let stop: (() => Promise<unknown>) | undefined;
+  /** Ends the agent's command. If it had cut off the owner's program from a database, they are connected again. */
+  async function endCommand() {
+    const before = open.size && stop ? await read() : undefined;
+    await stop?.();
+    stop = undefined;
+    const after = before ? await read() : {};
+    for (const name in before) if (after[name] !== before[name]) lastChangedBy.set(name, 'owner');
+  }
   for (const event of one.events) {
     const { who, act, file, how } = event;
     const isDuring = stop !== undefined && how === 'also';
     // the README says what may be lost of the owner's work during a command
     if (isDuring && who === 'owner' && !(isOpen(file) && ['add', 'change'].includes(act))) continue;
     // nothing can take apart what both write into a database at the same time
-    if (isDuring && who === 'agent' && written.has(file) && !['move', 'delete', 'rebuild'].includes(act))
-      continue;
+    if (isDuring && who === 'agent' && written.has(file) && !WITHOUT_WRITING.includes(act)) continue;
     if (isDuring && who === 'owner') written.add(file);
     if (!isDuring) {
-      await stop?.();
-      stop = undefined;
+      await endCommand();
       written.clear();
     }
     if (who === 'agent' && !isDuring) {
@@ -414,7 +426,7 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
     await (act === 'restore' || act === 'undo' ? restoreMeanwhile(event) : work(event));
     await passTime();
   }
-  await stop?.();
+  await endCommand();
 
   async function judgeEnd() {
     const before = await read();

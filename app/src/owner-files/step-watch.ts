@@ -34,7 +34,17 @@ import {
   type SurveyedFile,
   type SurveyedLink,
 } from './folder-survey.ts';
-import { close, copyDeleted, heldFacts, hold, keepDeleted, letGo, writtenByAnybody } from './held-files.ts';
+import {
+  close,
+  copyDeleted,
+  heldFacts,
+  hold,
+  keepDeleted,
+  letGo,
+  noteTimes,
+  reconnectPrograms,
+  writtenByAnybody,
+} from './held-files.ts';
 import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
 import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
 import {
@@ -557,6 +567,12 @@ function findChanges(it: Watched, { begins = false } = {}): Promise<Found> {
 async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   if (await isAway(it)) return { files: [], hasMore: false };
   for (const point of [...it.running].flatMap(pointsOf)) await saveEndangered(point);
+  const isAtWork = [...it.running].some(
+    ({ ran, isInBackground }) => !isInBackground && ran?.until === Infinity,
+  );
+  const replaced = await reconnectPrograms(it, isAtWork, (rel) =>
+    keptVersion(it, holderOf(it.held.get(rel)!), { rel, was: it.files.get(rel) ?? null }),
+  );
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const seenAt = Date.now();
   const found = await survey(it.folder, { earlier, entersHistory: false });
@@ -581,7 +597,11 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   }
   if (begins) it.byOthers.clear();
   changes.push(...(await rewrittenAmong(found.files, it)));
-  changes.push(...(await replacedBelowPrograms(it, files, changes)));
+  const isKnown = new Set(changes.map(({ rel }) => rel));
+  for (const rel of replaced) {
+    const now = files.get(rel);
+    if (now && !isKnown.has(rel)) changes.push({ rel, was: now, now }); // a copy of the same size and time
+  }
   // with too many files only part of the folder was read, so a missing one may still exist
   for (const [rel, was] of found.complete ? it.files : [])
     if (!files.has(rel)) changes.push({ rel, was, now: null });
@@ -917,10 +937,7 @@ async function holdOpenFiles(it: Watched, point: string) {
     const path = laterCopy(point);
     await mkdir(dirname(path), { recursive: true });
     if (await hold(place, path)) it.held.set(rel, path);
-    for (const name of [path, `${path}-wal`]) {
-      const linked = await lstat(name).catch(() => undefined);
-      if (linked) it.timesOfLinks.add(linked.ctimeMs);
-    }
+    await noteTimes(path, it.timesOfLinks);
   }
 }
 
@@ -928,23 +945,6 @@ async function releaseHeld({ held, timesOfLinks }: Watched) {
   for (const path of held.values()) await letGo(path);
   held.clear();
   timesOfLinks.clear();
-}
-
-/** Open files that were replaced by copies of the same size and time: their programs still write into the old ones. */
-async function replacedBelowPrograms(
-  { folder, held }: Watched,
-  files: Watched['files'],
-  known: FileChange[],
-) {
-  const isKnown = new Set(known.map(({ rel }) => rel));
-  const replaced: FileChange[] = [];
-  for (const [rel, path] of held) {
-    const now = files.get(rel);
-    if (!now || isKnown.has(rel)) continue;
-    const [present, old] = [await lstat(join(folder, rel)).catch(() => undefined), await heldFacts(path)];
-    if (present && old && present.ino !== old.ino) replaced.push({ rel, was: now, now });
-  }
-  return replaced;
 }
 
 /** Open files that were deleted or replaced, with their second names. Programs still write to these files. */
