@@ -70,11 +70,14 @@ test('messages far out of sight leave the page, and are unchanged when the reade
   await page.locator('.jump-end').click();
   await page.locator('[data-message-id$="-400"]').waitFor({ state: 'detached' });
   await page.locator('[data-message-id$="-600"] .body').click({ modifiers: ['Shift'] });
-  const copied = page.evaluate(
-    () => new Promise<string>((resolve) => addEventListener('copy', () => resolve(String(getSelection())))),
-  );
+  // waits until the page listens, since the keys could arrive before that
+  const heard = await page.evaluateHandle(() => ({
+    copied: new Promise<string>((resolve) => addEventListener('copy', () => resolve(String(getSelection())))),
+  }));
   await page.keyboard.press('ControlOrMeta+c');
-  expect((await copied).match(/(Question|Answer) \d+:/g)).toHaveLength(600 - 247);
+  expect((await heard.evaluate(({ copied }) => copied)).match(/(Question|Answer) \d+:/g)).toHaveLength(
+    600 - 247,
+  );
 });
 
 test('a hit of the search opens at its message, also when that stands on an earlier page', async () => {
