@@ -17,7 +17,7 @@ export { drawsPath } from './paths.ts';
 export { acrossBusinesses, openOrder } from './open-order.ts';
 export { partOf } from './part.ts';
 export { paymentPage, type PaymentPage, type Purchase } from './payment-page.ts';
-export { readUpToDate } from './platform-calls.ts';
+export { readUpToDate } from '../../shared/changes-made.ts';
 export { repaint } from './repaint.ts';
 export { secretPanel, uncopiedSecrets, guardNewSecret } from './secret-panel.ts';
 export type { GhostHandle, MountedScreen } from './screen.ts';

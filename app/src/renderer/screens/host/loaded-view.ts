@@ -1,6 +1,7 @@
 // A part of a screen that shows data read from the platform, in each state: waiting, remembered, fresh or failed.
 import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
+import { readUpToDate } from '../../shared/changes-made.ts';
 import { oldNote } from '../../controls/old-note.ts';
 import { h, type Child } from '../../shared/h.ts';
 import { isEqual } from '../../shared/is-equal.ts';
@@ -8,7 +9,6 @@ import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText, type Fallback } from './failed-call.ts';
 import type { Keeping } from './remembered-answers.ts';
-import { readUpToDate } from './platform-calls.ts';
 import { refreshes } from './refreshing.ts';
 import { repaint } from './repaint.ts';
 
@@ -100,11 +100,13 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     node,
     reload: () => reload(),
     async fresh() {
-      begin(); // drops an older answer that is still on its way
+      const isWanted = begin(); // drops an older answer that is still on its way
       if (read.key) ctx.forget(read.key);
       const answer = await read.load();
-      show(answer);
-      change(trouble, () => null);
+      if (isWanted()) {
+        show(answer);
+        change(trouble, () => null);
+      }
       return answer;
     },
     repaint: show,

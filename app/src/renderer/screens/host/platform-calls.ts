@@ -3,6 +3,7 @@ import { mediaAddress } from '../../../shared/own-origin.ts';
 import type { FormFields, HeaderValues, Method, ScreenUploadFile } from '../../../shared/records/screen.ts';
 import { endIfGone } from '../../controls/obsolete-copies.ts';
 import { reportLateFailure } from '../../controls/late-failures.ts';
+import { countChange } from '../../shared/changes-made.ts';
 import { filesOf } from '../../shared/page-files.ts';
 import { qv2, qv2OfVisit } from '../../shared/qv2.ts';
 import { t } from '../../words/lookup.ts';
@@ -14,16 +15,6 @@ export interface LeftPlace {
   /** The name of the view or its record, in the owner's language. */
   title(): string;
   why(failure: unknown): string;
-}
-
-/** How many changes the platform has answered in this window. */
-let changes = 0;
-
-/** Reads, and once more if the owner has changed something meanwhile, which the first answer may not contain. */
-export async function readUpToDate<Answer>(load: () => Promise<Answer>, isWanted: () => boolean) {
-  const before = changes;
-  const first = await load();
-  return before === changes || !isWanted() ? first : load();
 }
 
 export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place: Partial<LeftPlace> = {}) {
@@ -41,8 +32,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
    */
   function send<Answer>(call: string, answer: Promise<Answer>): Promise<Answer> {
     const [, read] = /^GET (.*)$/.exec(call) ?? [];
-    const count = () => void changes++;
-    if (!/^(GET|ASK) /.test(call)) answer.then(count, count);
+    countChange(call.split(' ', 1)[0]!, answer);
     answer.catch((failure) => {
       if (read) void endIfGone({ business, path: read });
       else if (signal.aborted) tell(failure);

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { readUpToDate } from '../../shared/changes-made.ts';
 import { platformFetch, serializeFetchBody } from './platform-fetch.ts';
 
 const { webScreenFetch } = vi.hoisted(() => ({ webScreenFetch: vi.fn() }));
@@ -46,4 +47,17 @@ test('a refusal is an answer, one without a body too, and an abort doesn’t wai
   const waiting = platformFetch('/api/x', { signal: end.signal });
   end.abort();
   await expect(waiting).rejects.toMatchObject({ name: 'AbortError', message: 'The operation was aborted.' });
+});
+
+test('what was requested before a change and arrives after it is read again', async () => {
+  const answer = { status: 200, statusText: '', headers: {}, body: bytes('') };
+  webScreenFetch.mockResolvedValue(answer);
+  const read = vi.fn(() => platformFetch('/api/list'));
+  let arrive = (_answer: typeof answer) => {};
+  webScreenFetch.mockReturnValueOnce(new Promise((resolve) => (arrive = resolve)));
+  const reading = readUpToDate(read, () => true);
+  await platformFetch('/api/list/1', { method: 'DELETE' });
+  arrive(answer);
+  await reading;
+  expect(read).toHaveBeenCalledTimes(2);
 });

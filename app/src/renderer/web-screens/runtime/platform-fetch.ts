@@ -3,6 +3,7 @@
 import type { HeaderValues, SentFile, WebScreenFetchBody } from '../../../shared/records/screen.ts';
 import type { Route } from '../../../shared/platform-path.ts';
 import { endIfGone } from '../../controls/obsolete-copies.ts';
+import { countChange } from '../../shared/changes-made.ts';
 import { qv2 } from '../../shared/qv2.ts';
 
 interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
@@ -36,7 +37,9 @@ export async function platformFetch(
     ...(pack && { pack }),
   };
   if (signal?.aborted) throw abortError();
-  const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);
+  const answer = qv2.webScreenFetch(request);
+  countChange(method, answer);
+  const { status, statusText, headers, body } = await untilAborted(answer, signal);
   if (status === 404 && method === 'GET') void endIfGone({ business: '', path });
   return answerOf(body, { status, statusText, headers });
 }
