@@ -3,6 +3,8 @@ import { openedContract } from './opened-contract.ts';
 import type { Contract } from './records.ts';
 import type { ShellState } from './shell-state.ts';
 
+vi.mock(import('../../controls/toast.ts'), () => ({ toast: vi.fn() }));
+
 const contract = (status: string) =>
   ({
     id: 'c1',
@@ -69,6 +71,17 @@ test.each<[string, () => Promise<unknown>, string, { isSent: boolean; links: num
   // a known link isn't requested again, and a recipient who only gets a copy has no link
   expect(api.signingLink).toHaveBeenCalledTimes(links);
   if (isSent) expect(shown.linkOf('c1', 'dana')).toMatch('https://sign.test/');
+});
+
+test('what the owner has opened while a contract was being sent stays open', async () => {
+  let answer = () => {};
+  const sent = new Promise<object>((resolve) => (answer = () => resolve({ workspace_id: 'w1', links: {} })));
+  const { state, shown } = open(() => sent, 'sent');
+  const sending = shown.send({ id: 'c1', revision: 1 }, 30, 3);
+  shown.close();
+  answer();
+  await sending;
+  expect(state.detail).toBeUndefined();
 });
 
 test('a contract that is still loading when the owner leaves isn’t shown afterwards', async () => {

@@ -1,10 +1,11 @@
 // The contract on the screen: how it is opened, sent and read again, and its signing links.
-import type { MakingContext } from '../kits/making/index.ts';
+import { toast, type MakingContext } from '../kits/making/index.ts';
 import { codeOf, mayHaveBeenDone } from './errors.ts';
 import type { Contract } from './records.ts';
 import type { contractsApi } from './routes.ts';
 import type { ShellState } from './shell-state.ts';
 import { isActive } from './code-names.ts';
+import { t } from './words.ts';
 
 interface OpenOptions {
   /** Also requests the signing links that are missing. */
@@ -69,7 +70,8 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
   /**
    * Sends a draft, then shows it with its links. After a failure the draft is read again first: it may have been sent
    * all the same. `whenSent` runs before the contract is shown. `own` belongs to the view that sends the draft: if that
-   * fails after the owner has left the view, the message names the view.
+   * fails after the owner has left the view, the message names the view. If the owner has opened something else
+   * meanwhile, that stays open.
    */
   async function send(
     { id, revision }: { id: string; revision: number },
@@ -78,6 +80,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     whenSent = () => {},
     own = { api, fail },
   ) {
+    const isHere = beginOpening();
     let links: Record<string, string> = {};
     try {
       const answer = await own.api.send(id, revision, days, reminders);
@@ -86,8 +89,9 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
       const mayHaveLeft = mayHaveBeenDone(failure) || codeOf(failure) === 'draft_changed_reload';
       if (!mayHaveLeft || !(await wasSent(id))) return own.fail(failure);
     }
-    state.sendConfirm = false;
     whenSent();
+    if (!isHere() && state.detail?.id !== id) return void (ctx.alive && toast(t('Sent'), 'ok'));
+    state.sendConfirm = false;
     await openDetail(id, { links, share: true });
   }
 

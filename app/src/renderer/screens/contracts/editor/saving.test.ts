@@ -18,6 +18,7 @@ test.each([
   const dialog = vi.fn(async () => answer);
   const shell = {
     ctx: { alive: true, dialog },
+    state: { editor },
     api: {
       updateDraft: () => Promise.reject(problem('draft_changed_reload')),
     },

@@ -16,6 +16,8 @@ export type Saving = ReturnType<typeof savingOf>;
 export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
   const { api } = shell;
   let isWriting = false;
+  /** False once the owner has left this editor: another one may be open by then, and must stay. */
+  const isOpen = () => shell.state.editor === editor;
 
   /** Runs `write` and returns its result. Does nothing while another write is running. */
   async function alone<Answer>(write: () => Promise<Answer>): Promise<Answer | undefined> {
@@ -70,7 +72,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
       Object.assign(editor, { saved: null, mode: 'new', key: newId() });
       shell.storeEditor(editor);
       changed();
-    } else if (choice === 'sent') {
+    } else if (choice === 'sent' && isOpen()) {
       shell.endEditor();
       await shell.openDetail(id, { share: true });
     }
@@ -100,6 +102,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
           return write();
         },
         theirs(newer) {
+          if (!isOpen()) return undefined;
           shell.endEditor();
           return openEditor(shell, { mode: 'edit', contract: newer });
         },
@@ -138,7 +141,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
       alone(async () => {
         const draft = await saveDraft();
         if (!draft) return;
-        await shell.send(draft, days, reminders, shell.endEditor);
+        await shell.send(draft, days, reminders, () => isOpen() && shell.endEditor());
         changed();
       }),
   };
