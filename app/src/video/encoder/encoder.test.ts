@@ -113,6 +113,17 @@ test('an archive that lacks a program, or a cancelled installation, leaves nothi
   expect(existsSync(setup.toolsFolder)).toBe(false);
 });
 
+test('an installation that somebody else has just cancelled cancels no later one', async () => {
+  const { setup, tools } = await withoutEncoder('good');
+  const cancelled = expect(encoder.ensure({ signal: AbortSignal.abort() }, setup)).rejects.toThrow(
+    'cancelled',
+  );
+  await new Promise(process.nextTick); // by then it is cancelled, but its files aren't deleted yet
+  expect(await encoder.ensure({}, setup)).toMatchObject({ source: 'installed', installed_now: true });
+  await cancelled;
+  expect(tools()).toEqual(['ffmpeg']);
+});
+
 test('a run reports its progress, and ends when it fails, takes too long or is cancelled', async () => {
   const folder = makeFolder();
   const onProgress = vi.fn();

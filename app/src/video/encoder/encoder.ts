@@ -102,7 +102,7 @@ function beginInstallation({ system, ...setup }: EncoderSetup, pinned: PinnedBui
     programs,
     signal: given.signal,
     onProgress: (fraction) => listeners.forEach((hear) => hear(fraction)),
-  }).finally(() => (installation = undefined));
+  });
 
   return {
     async follow(signal: AbortSignal, onProgress: (fraction: number) => void = () => {}) {
@@ -118,7 +118,10 @@ function beginInstallation({ system, ...setup }: EncoderSetup, pinned: PinnedBui
       } finally {
         signal.removeEventListener('abort', leave);
         listeners.delete(hear);
-        if (--waiting === 0) given.abort();
+        if (--waiting === 0) {
+          given.abort();
+          installation = undefined; // whoever asks from now on needs one that isn't cancelled
+        }
         // a caller that cancels waits until the installation's files are deleted
         if (signal.aborted && waiting === 0) await done.catch(() => {});
       }
