@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { newBusiness } from '../../practice-platform/businesses/new-business.ts';
+import { gate } from '../support/gate.ts';
 import { sharedApp } from '../support/journey.ts';
 import { openLiveTeam, toastsOf } from '../support/live-team.ts';
 import { reloadPage, switchTo } from '../support/sidebar.ts';
@@ -52,4 +53,37 @@ test('a template makes a whole team; one of the owner’s own reaches the manage
   await text('#chat-title').toContain('Robin');
   await expect.poll(() => page.locator('#messages').innerText()).toContain('A studio for pottery');
   await expect.poll(() => canvas.locator('#totals').innerText(), { timeout: 20_000 }).toContain('6 agents');
+}, 60_000);
+
+test('a new agent that is listed late opens no box over the command that the owner writes meanwhile', async () => {
+  const app = await openNewBusiness();
+  const { canvas, platform, press, toasts } = app;
+  const describe = async (name: string) => {
+    await press(/^Customer service/);
+    await canvas.getByLabel('What should this agent do for you?').fill(`Help ${name}`);
+    await press('Continue');
+    await canvas.getByLabel('Who will the agent talk to?').fill('Regulars');
+    await canvas.keyboard.press('Enter');
+    await canvas.getByLabel('Name', { exact: true }).fill(name);
+  };
+  const command = canvas.locator('#cmd');
+  await press(/Create my first agent/);
+  await describe('Nora');
+  await press('Create the agent');
+  await expect.poll(() => command.getAttribute('aria-label')).toBe('Command for Nora');
+  await canvas.keyboard.press('Escape');
+
+  await press('New agent');
+  await describe('Ben');
+  const { opened, open } = gate();
+  platform.answer('GET /api/agents', { until: opened });
+  await press('Create the agent');
+  await canvas.locator('dialog[open]').waitFor({ state: 'hidden' });
+  await canvas.locator('.wc').click({ button: 'right' });
+  await canvas.getByRole('menuitem', { name: 'New task for this agent' }).click();
+  await command.locator('textarea').fill('For Nora');
+  open();
+  await expect.poll(toasts).toContain('Ben is on the team. Give a first task.');
+  await expect.poll(() => command.getAttribute('aria-label')).toBe('Command for Nora');
+  await expect.poll(() => command.locator('textarea').inputValue()).toBe('For Nora');
 }, 60_000);

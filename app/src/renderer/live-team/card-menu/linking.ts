@@ -1,6 +1,7 @@
 // Changes an agent's parent: the owner draws a line from its card to the card of the new parent.
 import { h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { shape } from '../../shared/svg-shape.ts';
 import { isLayerOpen, joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { currentView, shownView } from '../chrome/views.ts';
@@ -219,6 +220,7 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
     toast(t('demoNote'));
     return false;
   }
+  const hasWaited = ownerWaits({ inWindow: true });
   try {
     const body = { manager_agent_id: parentId };
     await api(`/api/agents/${enc(agentId)}/manager`, { method: 'PUT', body, timeout: 30_000 });
@@ -233,7 +235,7 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
   await agsReload();
   const isBusyElsewhere = isLayerOpen('menu') || LK.on;
   if (shownView() === 'team' && S.byId.has(agentId) && !isBusyElsewhere) {
-    currentView()?.reveal(agentId);
+    if (hasWaited()) currentView()?.reveal(agentId);
     flashWall(agentId);
     // focuses the card again, because a card loses the focus when it moves
     if (document.activeElement === document.body) currentView()?.focusCard(agentId);

@@ -1,4 +1,5 @@
 // Agents that were just created from this page: their cards are marked as new for a while.
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { currentView, setView, shownView } from '../chrome/views.ts';
 import { motion } from '../live-model/board.ts';
 import { schedAgents, schedOps, watchAgents } from '../live-model/polling.ts';
@@ -30,8 +31,9 @@ export function markArrivals() {
   cardMarks.push(({ id }) => (isFresh(id) ? 'fresh' : ''));
 }
 
-/** Marks agents as new and reads the team again. Returns the first of them that the platform lists already. */
-export async function naArrived(ids: string[]): Promise<string | undefined> {
+/** Marks agents as new and reads the team again. Returns whether the owner still waits, so that they can be shown. */
+export async function naArrived(ids: string[]): Promise<boolean> {
+  const hasWaited = ownerWaits({ inWindow: true });
   for (const id of ids) arrived.set(id, Date.now());
   watchAgents();
   try {
@@ -42,17 +44,18 @@ export async function naArrived(ids: string[]): Promise<string | undefined> {
   schedAgents(4000);
   schedOps(0);
   actsWarm();
+  const isShown = hasWaited();
   const first = ids.find((id) => S.byId.has(id) && !S.hidden.has(id));
   if (first) {
     setTimeout(() => {
-      currentView()?.reveal(first);
+      if (isShown) currentView()?.reveal(first);
       for (const id of ids) {
         flashWall(id);
         motion.flash(agentKey(id), '');
       }
     }, 120);
   }
-  return first;
+  return isShown;
 }
 
 /** Leaves the view of deliverables, which shows no agents. */

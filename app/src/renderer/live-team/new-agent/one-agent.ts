@@ -148,12 +148,13 @@ async function create() {
   sheet.close();
   const { id, isLinked } = created;
   if (!id) return;
-  await naArrived([id]);
+  const isShown = await naArrived([id]);
   const agent = S.byId.get(id);
   if (!agent) return;
-  showTeam();
   const boss = shortName(S.byId.get(parent)?.name);
   toast(isLinked ? t('na_made', { name: shortName(agent.name) }) : t('na_mgrFail', { boss }));
+  if (!isShown) return;
+  showTeam();
   openCmd(id, { keyboard: true });
 }
 

@@ -1,5 +1,6 @@
 // A whole team: from a template, or built by the agent manager together with the owner.
-import { h, type Child } from '../../shared/h.ts';
+import { fill, h, type Child } from '../../shared/h.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { schedAgents, watchAgents } from '../live-model/polling.ts';
 import { fieldsOf, listIn } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
@@ -23,7 +24,10 @@ const CUSTOM = 'custom';
 /** The templates for whole teams, kept until the page closes. */
 const templates = { list: undefined as TeamTemplate[] | undefined, failed: false };
 
-export function wholeTeam(): Parts {
+/** Holds the templates, or what is shown in their place. */
+const choices = h('div');
+
+function paintChoices() {
   const { list, failed } = templates;
   const chosen = (teamKey: string) => () => {
     Object.assign(NA, { teamKey, problem: '' });
@@ -40,10 +44,15 @@ export function wholeTeam(): Parts {
       ]
     : Array.from({ length: 6 }, () => h('.na-tile.waits'));
   const retry = h('button', { type: 'button', onclick: loadTemplates }, t('retry'));
+  fill(choices, failed ? h('p.muted', t('na_teamsFail'), ' ', retry) : h('.na-tiles', tiles));
+}
+
+export function wholeTeam(): Parts {
+  paintChoices();
   const more = { placeholder: t('na_teamReqPh') };
   const body = [
     h('p', t('na_teamAsk')),
-    failed ? h('p.muted', t('na_teamsFail'), ' ', retry) : h('.na-tiles', tiles),
+    choices,
     field(t('na_teamReq'), NA.business, (words) => write('business', words), more, 2),
   ];
   return { body, foot: main(t(NA.busy ? 'na_teamBuilding' : 'na_teamBuild'), buildTeam, !NA.teamKey) };
@@ -60,7 +69,7 @@ export async function loadTemplates() {
     if (failure instanceof HttpError && failure.status === 401) return;
     templates.failed = true;
   }
-  if (sheet.isOpen() && NA.team && !NA.busy) paint(NA.business ? 'textarea' : '.na-tile');
+  if (!NA.busy) paintChoices(); // leaves the field below as it is, since the owner may be typing there
 }
 
 async function buildTeam() {
@@ -92,14 +101,14 @@ async function buildTeam() {
     .map(({ id }) => str(id))
     .filter(Boolean);
   sheet.close();
-  await naArrived(ids);
-  showTeam();
+  if (await naArrived(ids)) showTeam();
   toast(t('na_teamMade', { n: ids.length || Number(fieldsOf(answer).count) || 0 }));
 }
 
 /** Asks the agent manager for a team. Without a description of the business, the message is only prepared. */
 async function askManager(business: string) {
   const request = t('mgrStartPrompt');
+  const hasWaited = ownerWaits({ inWindow: true, inPage: false });
   Object.assign(NA, { busy: true, problem: '' });
   paint();
   const manager = await findManager();
@@ -117,7 +126,8 @@ async function askManager(business: string) {
   }
   write('business', '');
   sheet.close();
-  if (business) return canConverse() ? convOpen(manager.id, S.conv.get(manager.id)) : undefined;
+  if (business)
+    return canConverse() && hasWaited() ? convOpen(manager.id, S.conv.get(manager.id)) : undefined;
   palOpen();
   palPick(manager.id, request);
 }

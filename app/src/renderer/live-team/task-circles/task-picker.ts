@@ -2,6 +2,7 @@
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { avatarEl } from '../card-parts/faces.ts';
 import { focusBack } from '../chrome/focus-back.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
@@ -276,11 +277,12 @@ function send() {
     return seedOf(message, offset, isChosen);
   }
   async function settle(sending: Promise<Sent>, files: FileRecord[]) {
+    const hasWaited = ownerWaits({ inWindow: true });
     const sent = await sending;
     if (sent === true) return attSent(agentId, files);
     attGoing(agentId, files, false);
     if (sent.error) toast(sent.error);
     keepDraft(agentId, id, written.text, written.act);
-    if (!isPicking()) openPicker(agentId, isChosen ? offset : undefined);
+    if (!isPicking() && hasWaited()) openPicker(agentId, isChosen ? offset : undefined);
   }
 }

@@ -1,4 +1,5 @@
 // Opens the conversation with an agent: in the app's chat or, on the platform's site, in the page's own panel.
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { paintAll } from '../live-model/board.ts';
 import { readNow, schedAgents } from '../live-model/polling.ts';
 import type { Mission } from '../live-model/mission-records.ts';
@@ -77,6 +78,7 @@ export async function findManager() {
 }
 
 export async function openManager() {
+  const hasWaited = ownerWaits({ inWindow: true });
   const manager = await findManager();
-  if (manager) convOpen(manager.id, '', { focus: true });
+  if (manager && hasWaited()) convOpen(manager.id, '', { focus: true });
 }
