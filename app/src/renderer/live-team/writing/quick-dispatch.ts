@@ -120,6 +120,7 @@ const keepTyped = () => saveDraft(PAL.agentId, ta.value, draftActs.get(PAL.agent
 /** Chooses the agent to write to. An empty id returns to the list of agents. */
 export function palPick(agentId: string, seed?: string) {
   if (PAL.agentId && PAL.agentId !== agentId) keepTyped();
+  PAL.mgrBusy = ta.readOnly = false;
   PAL.agentId = agentId;
   PAL.idx = agentId ? -1 : 0;
   ta.value = seed ?? S.drafts.get(agentId) ?? '';
@@ -243,6 +244,7 @@ async function palManager() {
   ta.value = '';
   ta.placeholder = `${t('mgr')}...`;
   const manager = await findManager();
+  if (!PAL.mgrBusy) return; // the owner has chosen another agent meanwhile
   PAL.mgrBusy = ta.readOnly = false;
   if (!PAL.open) return;
   if (manager) palPick(manager.id);
