@@ -50,14 +50,17 @@ export async function actsLoad(agentId: string, refresh = false) {
   if (ACTS.has(agentId) && !refresh) return actsChanged.tell(agentId);
   const known = storedActions(agent);
   const enter = (items: ReadyAction[], busy: boolean) => {
-    ACTS.set(agentId, { items: withFirst(agent, items), busy });
+    const entry = { items: withFirst(agent, items), busy };
+    ACTS.set(agentId, entry);
     actsChanged.tell(agentId);
+    return entry;
   };
-  enter(refresh ? [] : known, !convLocal());
+  const own = enter(refresh ? [] : known, !convLocal());
   if (convLocal()) return;
   const lang = LANG === 'pt-br' ? 'pt' : LANG;
   const path = `/api/agents/${enc(agentId)}/common-actions?lang=${lang}${refresh ? '&refresh=1' : ''}`;
   const answer = fieldsOf(await api(path, { timeout: 90_000 }).catch(() => undefined));
+  if (ACTS.get(agentId) !== own) return; // the owner has asked for others meanwhile
   enter(Array.isArray(answer.items) ? readActions(listIn(answer, 'items')) : known, false);
 }
 
