@@ -18,7 +18,11 @@ export async function fileOpen(path: string, name: string, control?: HTMLElement
   return control ? whileBusy(control, open) : open();
 }
 
+/** Counts the files that were opened: a large one that arrives late doesn't replace the one opened after it. */
+let opened = 0;
+
 async function openFile(path: string, name: string) {
+  const own = ++opened;
   try {
     // the app saves a file by its path, so only files to show are read here
     const take = async (answer: Response) => {
@@ -29,8 +33,10 @@ async function openFile(path: string, name: string) {
     const file = (await api(path, { take, timeout: TIME_LIMIT })) as FileHead & { blob?: Blob };
     const save = fileNameFrom(file.disposition, name, path);
     const kind = mediaOf(file.type);
-    if (kind) viewOpen({ kind, url: URL.createObjectURL(file.blob!), title: name, save, path, revoke: true });
-    else if (!file.blob) saveFile(path, save);
+    if (kind) {
+      if (own === opened)
+        viewOpen({ kind, url: URL.createObjectURL(file.blob!), title: name, save, path, revoke: true });
+    } else if (!file.blob) saveFile(path, save);
     else {
       const url = URL.createObjectURL(file.blob);
       saveFile(url, save);
