@@ -63,7 +63,7 @@ export async function outLoad(force = false) {
   const agents = S.agents.filter(({ status }) => status !== 'archived').slice(0, MOST_AGENTS);
   const queue = agents.map(({ id }) => id);
   const found: Deliverable[] = [];
-  let failures = 0;
+  const unread = new Set<string>();
   async function work() {
     for (let id; (id = queue.shift());) {
       try {
@@ -71,13 +71,14 @@ export async function outLoad(force = false) {
         found.push(...readArtifacts(await api(path, { timeout: 30_000 }), id));
       } catch (failure) {
         if (failure instanceof HttpError && failure.status === 401) return;
-        failures++;
+        unread.add(id);
       }
     }
   }
   await Promise.all(Array.from({ length: AT_ONCE }, work));
-  OUT.failed = agents.length > 0 && failures === agents.length;
-  if (!OUT.failed) OUT.items = merged(found);
+  OUT.failed = agents.length > 0 && unread.size === agents.length;
+  // what is known of agents that couldn't be read now stays
+  if (!OUT.failed) OUT.items = merged([...found, ...OUT.items.filter(({ agentId }) => unread.has(agentId))]);
   Object.assign(OUT, { busy: false, loadedAt: Date.now() });
   outPaint();
 }
