@@ -43,6 +43,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     },
     administrator: { is: false },
     openNotebook,
+    stillHere() {
+      const own = view;
+      return () => view === own;
+    },
     notebookRenamed: ({ id, title }) => void (notebook?.id === id && notebook.showTitle(title)),
     notebookDeleted: (id) => void (notebook?.id === id && go('notebooks')),
     show: (tab) => bar.select(tab),

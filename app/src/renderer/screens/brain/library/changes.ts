@@ -45,9 +45,10 @@ export function libraryChanges(brain: Brain) {
   const newNotebook = () =>
     askName('notebook', t('new_notebook'), (title) =>
       attempt(async () => {
+        const isHere = brain.stillHere();
         const id = await routes.createNotebook(title, library.folder, library.held.notebooks);
         void library.reload();
-        brain.openNotebook({ id, title });
+        if (isHere()) brain.openNotebook({ id, title });
       }),
     );
 

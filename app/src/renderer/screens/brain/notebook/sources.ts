@@ -101,7 +101,8 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
       return;
     }
     if (detail) return detail.update(source);
-    detail = sourceDetail(brain, book, source, () => select(''));
+    // deleting a source may take long, and another one may be open by then
+    detail = sourceDetail(brain, book, source, () => void (selected === source.id && select('')));
     beside.replaceChildren(detail.node);
   }
 

@@ -55,9 +55,11 @@ export function conversation(brain: Brain, book: OpenNotebook) {
     sources: undefined as string[] | undefined,
   };
 
+  const beginChats = book.life.newest();
   async function loadChats() {
+    const isWanted = beginChats();
     const chats = await routes.listChats(book.id);
-    if (book.signal.aborted) return;
+    if (!isWanted()) return;
     state.chats = chats;
     tell();
   }
@@ -74,12 +76,14 @@ export function conversation(brain: Brain, book: OpenNotebook) {
     }));
   }
 
-  async function openChat(id: string) {
+  /** Returns false if the owner has opened or begun another chat meanwhile. */
+  async function openChat(id: string): Promise<boolean> {
     const isWanted = begin();
     const said = waiting.get(id) ?? (await readTalk(id));
-    if (!isWanted()) return;
+    if (!isWanted()) return false;
     Object.assign(state, { chat: id, said });
     tell();
+    return true;
   }
 
   function beginNew() {
@@ -140,9 +144,10 @@ export function conversation(brain: Brain, book: OpenNotebook) {
   }
 
   async function start() {
+    const isWanted = begin();
     await loadChats();
     const [newest] = state.chats;
-    if (newest && !state.said.length && !state.chat) await openChat(newest.id);
+    if (newest && isWanted()) await openChat(newest.id); // unless the owner has begun a new chat or opened another
   }
   void start().catch(() => {}); // if this fails, the list of chats is missing, but questions can be asked
 

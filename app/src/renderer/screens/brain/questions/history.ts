@@ -13,8 +13,8 @@ export function historyPanel({ brain, book, talk }: TabParts): TabView {
 
   const open = ({ id }: Chat) =>
     brain.attempt(async () => {
-      await talk.openChat(id);
-      if (!book.signal.aborted) book.showTab('chat');
+      const isOpen = await talk.openChat(id);
+      if (isOpen && list.checkVisibility()) book.showTab('chat'); // the owner may have gone on to another tab
     });
 
   function chatRow(chat: Chat) {
