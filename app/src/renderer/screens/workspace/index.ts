@@ -49,6 +49,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const save = h('button.primary', { type: 'submit' }, t('save'));
   const line = statusLine();
   const begun = h('div');
+  let stopNotice = () => {};
   function take(record: AccountWorkspace) {
     const stored = fieldsOf(record);
     if (kept) return void kept.mergeRecord(stored);
@@ -59,6 +60,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   /** A save sends the whole record, so it merges in what was changed elsewhere. */
   async function saveRecord() {
+    stopNotice(); // it would also remove what this save says
     status(line);
     if (!kept) return;
     let now: AccountWorkspace | undefined;
@@ -76,7 +78,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       ctx.forget('workspace');
       take({ ...now, ...done.value, ...done.saved });
       status(line, `✓ ${t('saved')}`, 'ok');
-      ctx.later(SAVED_MS, () => status(line));
+      stopNotice = ctx.later(SAVED_MS, () => status(line));
     } catch (failure) {
       status(line, now ? failure : t('workspace_load_failed'), 'error', failure);
     }
