@@ -58,12 +58,16 @@ export async function analyzeLanding(studio: Studio) {
   status.isAnalyzing = true;
   status.landing.images = [];
   studio.say('');
+  const before = { ...work.form };
   try {
     const answer = await routes.analyze(url);
     const { analysis, final_url, url: read_url, title } = asRecord(answer);
     const images = sitePictures(answer);
     const address = asText(final_url) || asText(read_url) || url;
-    Object.assign(work.form, filledBrief(work.form, analysis));
+    // what the owner has changed during the analysis stays
+    const isAsBefore = (key: string) => Reflect.get(work.form, key) === Reflect.get(before, key);
+    const filled = Object.entries(filledBrief(before, analysis)).filter(([key]) => isAsBefore(key));
+    Object.assign(work.form, Object.fromEntries(filled));
     status.landing = {
       url: address,
       source: { title: asText(title) || address, summary: asText(asRecord(analysis).summary) },
