@@ -1,7 +1,16 @@
 // Requests a copy of all the account's data, which the platform prepares and sends by email.
 import { isBeingPrepared } from '../../../../shared/records/owner-settings.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
-import { fill, asRecord, asText, errorText, h, listIn, type ScreenContext } from '../../host/index.ts';
+import {
+  fill,
+  asRecord,
+  asText,
+  errorText,
+  h,
+  listIn,
+  readUpToDate,
+  type ScreenContext,
+} from '../../host/index.ts';
 import { status, statusLine } from '../../kits/account/index.ts';
 import { t } from '../words.ts';
 
@@ -21,16 +30,21 @@ export function dataExport(ctx: ScreenContext): HTMLElement {
   let isStarting = false;
   let stopPoll = () => {};
 
+  const beginRead = ctx.newest();
   async function read() {
+    const isWanted = beginRead();
     stopPoll();
     try {
-      const [first] = listIn(await ctx.get('/api/auth/data-export'), 'exports').map(asRecord);
+      const answer = await readUpToDate(() => ctx.get('/api/auth/data-export'), isWanted);
+      if (!isWanted()) return;
+      const [first] = listIn(answer, 'exports').map(asRecord);
       const before = latest;
       latest = first && { status: asText(first.status), expires_at: asText(first.expires_at) };
       fill(trouble).hidden = true;
       // the message that the copy is being prepared is outdated once the copy is ready or has failed
       if (isBeingPrepared(before) && !isBeingPrepared(latest)) status(line);
     } catch (failure) {
+      if (!isWanted()) return;
       sayFailed(failure);
     }
     paint();

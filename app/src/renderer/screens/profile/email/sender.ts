@@ -1,7 +1,7 @@
 // The email sender of one app: its stored data, the owner's unsaved input, and the changes, which run one at a time.
 import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
-import { errorText, openAddress, type ScreenContext } from '../../host/index.ts';
+import { errorText, lifeOf, openAddress, readUpToDate, type ScreenContext } from '../../host/index.ts';
 import { t, type ProfileWord } from '../words.ts';
 import { senderRoutes, type EmailProviderStatus, type SenderDraft } from './routes.ts';
 import {
@@ -81,14 +81,16 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     show(copy.mergeRecord(now));
   }
 
+  const begin = lifeOf(life).newest();
   async function load() {
+    const isWanted = begin();
     if (state.notice?.isFailure) state.notice = undefined;
     try {
-      const status = await routes.read();
-      if (life.aborted) return;
+      const status = await readUpToDate(routes.read, isWanted);
+      if (!isWanted()) return;
       takeStatus(status);
     } catch (failure) {
-      if (life.aborted) return;
+      if (!isWanted()) return;
       state.loadError = errorText(failure);
     }
     // repainting without need would disturb the field in which the owner is typing
