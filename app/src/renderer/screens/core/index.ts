@@ -243,7 +243,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   });
 
   void mode.load();
-  ctx.whenOutdated(mode.load);
   mission.restoreLast();
   void manager.found.then((found) => {
     if (ctx.signal.aborted) return;

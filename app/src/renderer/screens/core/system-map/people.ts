@@ -38,9 +38,12 @@ export function peopleOf({ ctx, systemCalls, systems, phone, code, repaint }: Pa
 
   async function move(customer: Customer, select: HTMLSelectElement) {
     const before = customer.stage;
-    customer.stage = select.value as Stage;
+    const next = (customer.stage = select.value as Stage);
     try {
-      await systemCalls.move(system.id, customer.id, customer.stage);
+      await systemCalls.move(system.id, customer.id, next);
+      // the system may have been read meanwhile, with the old stage
+      const now = systems.of(system.id)?.customers.find(({ id }) => id === customer.id);
+      if (now) now.stage = next;
     } catch (failure) {
       customer.stage = before;
       select.value = before;

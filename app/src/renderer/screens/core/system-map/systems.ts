@@ -1,5 +1,5 @@
 // The business systems that agents have built for the open business, as last read, and what is new in them.
-import type { ScreenContext } from '../../host/index.ts';
+import { readUpToDate, type ScreenContext } from '../../host/index.ts';
 import { newCard, type WorkKind } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
 import type { Thread } from '../conversation/thread.ts';
@@ -59,7 +59,10 @@ export function openSystems(
     if (!id || isBusy) return;
     isBusy = true;
     try {
-      const system = await systemCalls.system(id);
+      const system = await readUpToDate(
+        () => systemCalls.system(id),
+        () => !ctx.signal.aborted,
+      );
       if (!system) return;
       const before = records.get(id);
       records.set(id, system);
