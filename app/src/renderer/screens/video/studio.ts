@@ -170,8 +170,11 @@ export function openStudio(
     paint();
   }
 
+  const beginReferences = ctx.newest();
   async function loadReferences() {
-    state.references = await routes.references();
+    const isWanted = beginReferences();
+    const references = await routes.references();
+    if (isWanted()) state.references = references;
     paint();
   }
 
@@ -308,6 +311,7 @@ export function openStudio(
     say('');
     try {
       state.references = await change();
+      beginReferences(); // drops an older list that is still on its way
     } catch (failure) {
       sayFailed(failure, fallback);
       await loadReferences().catch(() => {}); // only the failure of the change itself is shown
@@ -344,6 +348,7 @@ export function openStudio(
       await routes.deleteJob(job.id);
       endCopies(ctx.host.copyOf('publishing', job.id));
       state.jobs = state.jobs?.filter(({ id }) => id !== job.id);
+      void loadJobs(); // an older list may still be on its way, and would bring the video back
     } catch (failure) {
       state.error = failed(failure, t('w:videoStudio.err.deleteFailed'));
     }

@@ -58,10 +58,12 @@ export function publishPane(
     pane.update();
   }
 
+  const beginPost = life.newest();
   async function loadPost() {
     if (!state.publisher?.isConnected) return;
+    const isWanted = beginPost();
     const post = await routes.post(job.id).catch(() => undefined);
-    if (life.signal.aborted || !post) return;
+    if (!isWanted() || !post) return;
     own.post = post;
     pane.update();
   }
@@ -126,6 +128,7 @@ export function publishPane(
         });
         const usual = { status: scheduledFor ? 'scheduled' : 'pending', scheduled_for: scheduledFor };
         const given = Object.fromEntries(Object.entries(answer).filter(([, value]) => value));
+        beginPost(); // an answer from before the publishing would show an earlier post
         own.post = readPost({ ...usual, ...given });
         const error = own.post?.error;
         isTaken = !error;
