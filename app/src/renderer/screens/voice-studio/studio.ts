@@ -3,7 +3,7 @@ import { route } from '../../../shared/platform-path.ts';
 import { reportLateFailure } from '../../controls/late-failures.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
-import { asRecord, asText, listIn, openOrder } from '../host/index.ts';
+import { asRecord, asText, listIn, openOrder, readUpToDate } from '../host/index.ts';
 import type { MakingContext, Segment } from '../kits/making/index.ts';
 import { keepSample } from './sample.ts';
 import { failureWords, t } from './words.ts';
@@ -56,12 +56,16 @@ export function openStudio(ctx: MakingContext) {
       isConfigured: asRecord(answer).configured !== false,
     };
   }
+  const begin = ctx.newest();
   async function load() {
+    const isWanted = begin();
     try {
-      const { voices, isConfigured } = await ctx.fresh('voices', read);
+      const { voices, isConfigured } = await ctx.fresh('voices', () => readUpToDate(read, isWanted));
+      if (!isWanted()) return;
       Object.assign(state, { voices, isConfigured, failure: undefined });
       if (!chosen()) state.selected = voices.find(({ status }) => status === 'ready')?.id ?? '';
     } catch (failure) {
+      if (!isWanted()) return;
       state.failure = failure;
     }
     state.isLoading = false;
