@@ -4,7 +4,7 @@ import { endCopies, openCopy } from '../../../../controls/working-copy.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { newIn, orFound } from '../../../../shared/unanswered.ts';
 import { untilSignedIn } from '../../../../shared/signed-out.ts';
-import { mayReplace, openOrder } from '../../../host/index.ts';
+import { mayReplace, openOrder, readUpToDate } from '../../../host/index.ts';
 import type { MakingContext } from '../context.ts';
 import { newBrief, type Brief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
 import { GENERATE, slideshowRoutes } from './routes.ts';
@@ -102,7 +102,10 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     state.isLoadingMore = !!before;
     paint();
     try {
-      const { items, hasMore, next } = await routes.history(before || undefined);
+      const { items, hasMore, next } = await readUpToDate(
+        () => routes.history(before || undefined),
+        isWanted,
+      );
       if (!isWanted()) return;
       const known = new Set(before ? state.history.map(({ id }) => id) : []);
       state.history = [...(before ? state.history : []), ...items.filter(({ id }) => !known.has(id))];
@@ -213,14 +216,16 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
   }
 
   async function remove(item: HistoryItem) {
-    const before = state.history;
-    state.history = before.filter(({ id }) => id !== item.id);
+    const at = state.history.indexOf(item);
+    state.history = state.history.filter(({ id }) => id !== item.id);
     say('');
     try {
       await routes.deleteItem(item.id);
       for (const kind of ['slides', 'publishing']) endCopies(ctx.host.copyOf(kind, item.id));
     } catch (failure) {
-      state.history = before;
+      // only this one comes back: others may have been deleted meanwhile
+      if (!state.history.some(({ id }) => id === item.id))
+        state.history = state.history.toSpliced(at, 0, item);
       fail(failure);
     }
   }

@@ -312,12 +312,18 @@ export function openPlanner(ctx: MakingContext) {
   /** Returns whether the slideshow's settings are in the form now. */
   async function loadSettings(listed: HistoryItem): Promise<boolean> {
     if (state.loadingId || !(await mayFill(settingsIn))) return false;
+    const before = settingsIn(state.draft);
     state.loadingId = listed.id;
     say('');
     const whole = await slideshowRoutes(ctx)
       .historyItem(listed.id)
       .catch(() => (Object.keys(listed.saved).length ? listed : undefined));
     state.loadingId = '';
+    // the owner may have gone on writing
+    if (whole && settingsIn(state.draft) !== before && !(await mayFill(settingsIn))) {
+      paint();
+      return false;
+    }
     if (whole) {
       const configuration = configurationOf(whole, language);
       leaveEdit();
