@@ -142,8 +142,9 @@ function addBusiness(hub: Hub) {
         return made;
       });
       ctx.toast(t('header.added', { n: wanted }), 'ok');
+      const { businesses } = hub.filter;
       await hub.reloadLists();
-      if (id) hub.narrow({ businesses: [id] });
+      if (id && hub.filter.businesses === businesses) hub.narrow({ businesses: [id] }); // unless others were picked
     } catch (failure) {
       ctx.toastFailure(failure, failureText(failure, t('genericError')));
     }

@@ -8,7 +8,10 @@ import { t } from '../words.ts';
 
 const ACCEPT = 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp';
 
-/** `view` is the board's context. If the owner has left the board when the upload ends, only a toast shows. */
+/**
+ * `view` is the board's context. If the owner has left the board when the upload ends, or is busy in a sheet over it,
+ * only a toast shows.
+ */
 export function firstUpload(view: ScreenContext, hub: Hub) {
   const { ctx, calls } = hub;
   const status = h('p.hub-busy', { role: 'status' });
@@ -30,7 +33,8 @@ export function firstUpload(view: ScreenContext, hub: Hub) {
         ...{ title, kind, business_id: hub.pickedBusiness(), platforms: [], stage: 'idea' },
       });
       await uploadVersion(ctx, item.id, file);
-      if (view.signal.aborted) return ctx.toast(t('review.uploadDone', { n: file.name }), 'ok');
+      if (view.signal.aborted || hub.over.querySelector('dialog[open]'))
+        return ctx.toast(t('review.uploadDone', { n: file.name }), 'ok');
       hub.openItem(item.id);
     } catch (failure) {
       ctx.toastFailure(failure, failureText(failure, t('review.uploadFailed')));

@@ -106,10 +106,14 @@ export function settingsSheet(hub: Hub): OpenDialog {
     paint();
   }
 
+  let turns = 0;
   /** Turns a WhatsApp notification on or off. Returns whether that worked. */
   async function turn(update: Update, isOn: boolean): Promise<boolean> {
+    const own = ++turns;
     try {
-      updates = (await calls.changeUpdate({ [update]: isOn })) ?? { ...updates!, [update]: isOn };
+      const told = await calls.changeUpdate({ [update]: isOn });
+      // an answer to an earlier press may lack what was pressed since
+      updates = { ...updates!, [update]: isOn, ...(own === turns && told) };
       return true;
     } catch (failure) {
       if (readFailure(failure).code !== 'phone_not_verified') fail(failure);
