@@ -202,7 +202,9 @@ export function driveTab(tab: Tab): TabPane {
             scope: { all_drive: true, folders: [] },
           };
           const { instance } = asRecord(await ctx.api('POST', '/api/connections/instances', body));
-          if (instance && isConnected) chooseFolders(readView(instance));
+          // the owner may have opened something else meanwhile
+          if (instance && isConnected && !document.querySelector('dialog[open]'))
+            chooseFolders(readView(instance));
         }, t('driveInstances.errCreate')),
     });
 
