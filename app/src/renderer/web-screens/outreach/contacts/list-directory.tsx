@@ -10,6 +10,7 @@ import {
   Placeholder,
   Table,
   useConfirmDialog,
+  useInSight,
   useStoredView,
   ViewToggle,
   type Column,
@@ -49,6 +50,7 @@ export default function ListDirectory() {
   const [search, setSearch] = useState('');
   const [clearings, setClearings] = useState(0);
   const [isBuilding, setBuilding] = useState(false);
+  const isInSight = useInSight();
 
   const known = useMemo(
     () =>
@@ -90,7 +92,7 @@ export default function ListDirectory() {
         onCreated={async (list, message) => {
           await run(async () => ({ message }));
           setBuilding(false);
-          open(list);
+          if (isInSight()) open(list);
         }}
       />
     );

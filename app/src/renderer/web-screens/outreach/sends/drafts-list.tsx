@@ -1,5 +1,14 @@
 import { asRecord, asText } from '../../../screens/host/index.ts';
-import { formatCount, Ltr, UserText, Table, useOneAction, type Column, type View } from '../../kit/index.ts';
+import {
+  formatCount,
+  Ltr,
+  UserText,
+  Table,
+  useInSight,
+  useOneAction,
+  type Column,
+  type View,
+} from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { useWords } from '../words.ts';
@@ -18,12 +27,14 @@ export function CampaignDraftsList({ view }: { view: View }) {
     setError,
     run,
   } = useOneAction(() => say('This draft is unavailable. Refresh the list and try again.'));
+  const isInSight = useInSight();
   const isLoading = isLoadingMore || (!read.data && read.error === undefined);
   if (!rows.length && error === undefined) return null;
 
   const open = (id: string) =>
     run(async () => {
       const draft = await api.sends.draft(id);
+      if (!isInSight()) return; // the owner may be writing elsewhere
       if (await compose({ channel: asText(asRecord(draft.form).channel), draft }))
         goToSection('campaigns', { draft: id });
     });

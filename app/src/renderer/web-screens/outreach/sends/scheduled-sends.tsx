@@ -11,6 +11,7 @@ import {
   SearchForm,
   Table,
   useConfirmDialog,
+  useInSight,
   useOneAction,
   useStoredView,
   ViewToggle,
@@ -48,6 +49,7 @@ export default function ScheduledSendsAgenda() {
   const { read, rows, error: readError } = pages;
   const [cancelling, setCancelling] = useState('');
   const box = useRef<HTMLDivElement>(null);
+  const isInSight = useInSight();
   const { busy, notice, error, forget, run, stop, isStopping } = useOneAction(undefined, box);
   const isLoading = !read.data && read.error === undefined;
   const narrow = (changes: Partial<ScheduledQuery>) => {
@@ -72,7 +74,7 @@ export default function ScheduledSendsAgenda() {
   const open = ({ id, channel }: Campaign, isEditing: boolean) =>
     run(async () => {
       const initial = await api.sends.fieldsOf(id);
-      await compose({ channel, initial, isEditing, from: 'scheduled' });
+      if (isInSight()) await compose({ channel, initial, isEditing, from: 'scheduled' });
     });
 
   async function resume(send: Campaign) {
