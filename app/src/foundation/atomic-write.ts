@@ -1,8 +1,9 @@
 // Writes a temporary file and renames it, so that the path has the old content or the whole new one, never a part.
 import { randomBytes } from 'node:crypto';
-import { constants, type Stats } from 'node:fs';
+import type { Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { chmod, copyFile, lchown, link, lstat, open, rename, rm, stat, utimes } from './exact-names.ts';
+import { copyFile } from './copy-file.ts';
+import { chmod, lchown, link, lstat, open, rename, rm, stat, utimes } from './exact-names.ts';
 import { sha256File } from './file-digest.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { ChangedSince, placeAsNew, replaceKnown, replaceVersion, versionOf } from './known-replace.ts';
@@ -130,7 +131,7 @@ export async function copyWithTime(
 ) {
   // reads the time before copying: if the source changes meanwhile, the copy must count as outdated
   const { mtimeMs, mode, atimeMs = mtimeMs } = known ?? (await stat(source));
-  await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  await copyFile(source, copy);
   if (mode & SPECIAL_MODE_BITS) await chmod(copy, mode & 0o7777).catch(whereUnsupported);
   await utimes(copy, atimeMs / 1000, mtimeMs / 1000);
 }

@@ -4,15 +4,18 @@
  * is a string like any other, also in JSON, and leads back to the same file.
  */
 import {
-  constants as fileFlags,
-  copyFileSync as copyAt,
+  chmodSync as chmodAt,
+  closeSync as closeAt,
   createReadStream,
   existsSync as existsAt,
+  fstatSync as statOf,
   linkSync as linkAt,
   lstatSync as lstatAt,
+  openSync as openAt,
   readFileSync as readFileAt,
   statSync as statAt,
   utimesSync as setTimesAt,
+  writeFileSync as writeFileAt,
 } from 'node:fs';
 import type { MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
 import * as files from 'node:fs/promises';
@@ -112,11 +115,19 @@ export const writeFile = (
 ) => files.writeFile(onDisk(path), data, options);
 export const copyFile = (from: string, to: string, mode?: number) =>
   files.copyFile(onDisk(from), onDisk(to), mode);
-/** Copies a small file with its time, in seconds since 1970. Fails if the name is taken. */
-export const copySmallFile = (from: string, to: string, time: number) =>
+/** Copies a small file with its mode and, if given, its time in seconds since 1970. Fails if the name is taken. */
+export const copySmallFile = (from: string, to: string, time?: number) =>
   inItsTurn(() => {
-    copyAt(onDisk(from), onDisk(to), fileFlags.COPYFILE_EXCL | fileFlags.COPYFILE_FICLONE);
-    setTimesAt(onDisk(to), exactTime(time), exactTime(time));
+    const source = openAt(onDisk(from), 'r');
+    try {
+      const { mode } = statOf(source);
+      // not Node's `copyFileSync`: see `copy-file.ts`
+      writeFileAt(onDisk(to), readFileAt(source), { flag: 'wx', mode });
+      if ((statAt(onDisk(to)).mode ^ mode) & 0o777) setMode(onDisk(to), mode);
+    } finally {
+      closeAt(source);
+    }
+    if (time !== undefined) setTimesAt(onDisk(to), exactTime(time), exactTime(time));
   });
 export const rename = (from: string, to: string) => files.rename(onDisk(from), onDisk(to));
 export const link = (from: string, to: string) => inItsTurn(() => linkAt(onDisk(from), onDisk(to)));
@@ -137,6 +148,15 @@ export const lutimes = (path: string, time: number) =>
 function exactTime(time: number | Date): number | Date {
   if (typeof time !== 'number') return time;
   return time < 0 ? new Date(time * 1000) : time + 5e-7;
+}
+
+/** Sets the mode, unless the disk refuses that, as a company's drive may. */
+function setMode(place: string | Buffer, mode: number) {
+  try {
+    chmodAt(place, mode);
+  } catch {
+    // the file then has fewer rights, never more
+  }
 }
 
 let turnBegan = 0;

@@ -101,7 +101,7 @@ async function diskOf(path: string): Promise<number> {
 /** The free space on the folder's disk; `Infinity` if the disk doesn't even tell its size, as simple FUSE disks don't. */
 async function freeIn(folder: string): Promise<number> {
   const { blocks, bavail, bsize } = await statfs(folder);
-  return blocks ? bavail * bsize : Infinity;
+  return blocks === 0 ? Infinity : bavail * bsize;
 }
 
 const sizeOf = async (path: string) => (await unlessMissing(stat(path)))?.size ?? 0;

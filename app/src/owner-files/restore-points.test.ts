@@ -17,12 +17,13 @@ import {
   writeFileSync,
   type StatsFs,
 } from 'node:fs';
-import { copyFile, lchown, statfs } from 'node:fs/promises';
+import { copyFile as copyByNode, lchown, statfs } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { atomicWrite } from '../foundation/atomic-write.ts';
+import { copyFile } from '../foundation/copy-file.ts';
 import { attributesOf, giveAttributes, INHERITED_LIST, listWith } from '../foundation/file-attributes.ts';
 import { makeComputer } from '../permissions/test-computer.ts';
 import { set } from '../settings/capability-switches.ts';
@@ -37,6 +38,7 @@ import { noteChanges } from './step-changes.ts';
 vi.setConfig({ testTimeout: 90_000 });
 
 vi.mock('node:fs/promises', { spy: true });
+vi.mock('../foundation/copy-file.ts', { spy: true });
 afterEach(() => void vi.useRealTimers());
 
 async function setUp(files: FolderMap, { hasRecycleBin = true } = {}) {
@@ -428,7 +430,7 @@ test('what there is no room for is named, and neither removed nor lost', async (
 test('where copies share their blocks, a film is held too', async () => {
   const { take } = await setUp({ film: 'x'.repeat(99), notes: 'small' });
   freeSpace(500);
-  vi.mocked(copyFile).mockImplementationOnce(async () => {}); // pretends that copies can share blocks on this disk
+  vi.mocked(copyByNode).mockImplementationOnce(async () => {}); // pretends that copies can share blocks on this disk
   expect(await take()).toMatchObject({ files: 2, written: 0 });
 });
 

@@ -1,0 +1,44 @@
+/**
+ * Copies files that others may be writing. Node's own `copyFile` never ends if the file gets shorter meanwhile, and keeps
+ * one of its few file threads busy for good. A folder on another computer may even tell a file's earlier size for a while.
+ */
+import { constants, copyFile as copyByNode, open, stat } from './exact-names.ts';
+import { SMALL } from './file-digest.ts';
+import { isOnNetwork } from './mounts.ts';
+
+const PIECE = 1024 * 1024;
+
+/** Copies a file with its mode, as far as it reaches when the copy begins. Fails if the name is taken. */
+export async function copyFile(source: string, copy: string) {
+  // a small file is copied too quickly for that, and Node's function takes the least time
+  if ((await stat(source)).size <= SMALL && !isOnNetwork(source))
+    return copyByNode(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  if (await sharesBlocks(source, copy)) return;
+  const from = await open(source, 'r');
+  try {
+    const { mode, size } = await from.stat();
+    const to = await open(copy, 'wx', mode);
+    try {
+      const piece = Buffer.allocUnsafe(Math.min(size, PIECE) || 1);
+      for (let at = 0; at < size;) {
+        const { bytesRead } = await from.read(piece, 0, Math.min(piece.length, size - at), at);
+        if (!bytesRead) break;
+        await to.writeFile(piece.subarray(0, bytesRead));
+        at += bytesRead;
+      }
+      // the system may have taken some rights away; on a company's drive, setting them may be refused
+      if (((await to.stat()).mode ^ mode) & 0o777) await to.chmod(mode).catch(() => {});
+    } finally {
+      await to.close();
+    }
+  } finally {
+    await from.close();
+  }
+}
+
+/** Lets the copy share the blocks of the source, if the disk can do that: then nothing is copied. */
+const sharesBlocks = (source: string, copy: string) =>
+  copyByNode(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE).then(
+    () => true,
+    () => false,
+  );
