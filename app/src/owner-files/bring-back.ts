@@ -25,6 +25,9 @@ import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
 
+/** The setgid bit of a folder's mode. */
+const PASSES_GROUP_ON = 0o2000;
+
 /** Brings back one copy at a time, so that the next copy is compared with the folder as the last one has left it. */
 const folderTurns = makeTurns();
 
@@ -158,7 +161,9 @@ async function makeFoldersLike(copy: string, folder: string, rel: string) {
   await makeFoldersLike(copy, folder, dirname(rel));
   await mkdir(path, { mode: 0o700 });
   const { mode } = await stat(join(copy, rel));
-  await chmod(path, mode & 0o7777).catch(() => {}); // fails on memory sticks, which have no modes
+  // a folder that several people share passes its group on to new folders, which the copy's folders don't know
+  const shared = (await stat(path)).mode & PASSES_GROUP_ON;
+  await chmod(path, (mode & 0o7777) | shared).catch(() => {}); // fails on memory sticks, which have no modes
 }
 
 /** A changed file's path in the owner's folder. Throws if it may not be changed, or has changed meanwhile. */

@@ -618,6 +618,10 @@ async function wasLeftSo({ versions, place }: ChangedFile, now: string | FileSta
 
 async function compare(file: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> {
   const { created, before } = file;
+  if (await isClosed(file.place)) {
+    const status = created ? 'added' : 'changed';
+    return { status, unknown: true, binary: false, same: false, added: 0, removed: 0, hunks: [] };
+  }
   const place = file.isBeneath || (await isOther(file.place)) ? '' : file.place;
   const status = place && existsSync(place) ? (created ? 'added' : 'changed') : 'deleted';
   const plain = { status, unknown: false, binary: false, same: false, added: 0, removed: 0 } as const;
@@ -638,6 +642,13 @@ async function compare(file: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> 
   const isSame = !lines.hunks.length && (await compareBytes(before, place)) !== 'changed';
   return { ...plain, ...lines, same: status === 'changed' && isSame };
 }
+
+/** Whether this account can't even see if a file is there, as in a folder that an agent's container has made for itself. */
+const isClosed = (place: string) =>
+  unlessMissing(lstat(place)).then(
+    () => false,
+    () => true,
+  );
 
 /** The texts of both versions. A missing file counts as an empty text. */
 async function textsOf(...paths: [before: string, now: string]): Promise<[string, string]> {

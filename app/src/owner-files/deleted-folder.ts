@@ -33,7 +33,7 @@ export const isDiskAway = ({ folder, folder_disk }: { folder: string; folder_dis
 /** Whether a folder was deleted, rather than renamed or removed with its disk. */
 export async function isDeleted({ folder, folder_born, folder_inode }: FolderIdentity): Promise<boolean> {
   const parent = dirname(folder);
-  if (!folder_born || (await isThere(folder)) || (await realFolder(parent)) !== parent) return false;
+  if ((await isThere(folder)) || (await realFolder(parent)) !== parent) return false;
   const mayWrite = await access(parent, constants.W_OK).then(
     () => true,
     () => false,

@@ -2,6 +2,7 @@
 import { dirname } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
 import { chmod, isTextName, mkdir, readFile, stat } from '../foundation/exact-names.ts';
+import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { Note } from '../foundation/leftovers.ts';
@@ -12,6 +13,7 @@ import type { ActivityRow } from '../shared/records/activity.ts';
 import { shell } from '../shell/index.ts';
 import { newStamp, record, unwrittenRows } from './activity-log.ts';
 import { backupBeforeOverwrite, LARGEST_BACKUP } from './backups.ts';
+import { shareAsBefore } from './other-owners.ts';
 import { writeUndoably, type WrittenFile } from './undoable-write.ts';
 
 export const CHANGED_MEANWHILE = 'it was changed just now';
@@ -66,7 +68,9 @@ async function copyAsFile(
 ): Promise<WrittenFile> {
   const place = exactPlace(target);
   const sha256_after = await sha256File(source);
-  const created_new = !(await unlessMissing(stat(place)));
+  const present = await unlessMissing(stat(place));
+  const created_new = !present;
+  const attributes = present && (await attributesOf([place])).get(place);
   let written: WrittenFile = { saved_path: target, resolved_path: place, created_new, sha256_after };
   await mkdir(dirname(place), { recursive: true });
   async function keepPresent() {
@@ -77,6 +81,8 @@ async function copyAsFile(
     return kept.backup_path;
   }
   await atomicCopy(source, place, keepPresent, { keepsMode: true });
+  if (attributes) await giveAttributes(place, attributes);
+  if (present) await shareAsBefore(place, present);
   return written;
 }
 

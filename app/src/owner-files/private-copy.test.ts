@@ -11,12 +11,14 @@ import {
   truncateSync,
   type StatsFs,
 } from 'node:fs';
-import { copyFile, statfs } from 'node:fs/promises';
+import { statfs } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, talk } from '../../../tests/support/work-place.ts';
+import { copyFile } from '../foundation/copy-file.ts';
+import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { decide } from '../permissions/decision.ts';
 import { addRule } from '../permissions/policy-changes.ts';
 import { setPrivateCopies } from '../permissions/private-copies.ts';
@@ -29,6 +31,7 @@ import * as points from './restore-points.ts';
 import { choose } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
+vi.mock('../foundation/copy-file.ts', { spy: true });
 vi.mock('./owners-write.ts', { spy: true });
 vi.mock('./restore-points.ts', { spy: true });
 
@@ -205,6 +208,22 @@ test('a film comes back too; a link and a repository are named at closing, and d
   expect(await closeCopy(talk)).toEqual({ ok: false, reason: 'not_brought', ...left });
   expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'recycled' });
   expect([existsSync(path), placeOf(talk)?.copy]).toEqual([false, undefined]);
+});
+
+test('what comes back into a folder that several people share stays shared, and a large picture keeps its tags', async (context) => {
+  const { folder, at } = await makePlace({ poster: '' });
+  truncateSync(at('poster'), LARGE);
+  const tags = { 'user.note': '6869' };
+  await giveAttributes(at('poster'), tags);
+  if (!(await attributesOf([at('poster')])).size) return context.skip(); // not every disk supports tags
+  chmodSync(folder, 0o2770);
+  const { path } = await openCopy(talk);
+  fillFolder(path, { 'export/web/small': 'small' });
+  truncateSync(join(path, 'poster'), LARGE + 1);
+  expect(await bringBack(talk)).toMatchObject({ done: ['export/web/small', 'poster'] });
+  expect((await attributesOf([at('poster')])).get(at('poster'))).toEqual(tags);
+  // new files get the group of such a folder, not the owner's own
+  expect(['export', 'export/web'].map((name) => statSync(at(name)).mode & 0o2000)).toEqual([0o2000, 0o2000]);
 });
 
 test('what there is no room for stays in the folder alone, and is named', async () => {
