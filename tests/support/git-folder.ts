@@ -24,10 +24,20 @@ export function fillGitFolder(
   return fillFolder(folder, uncommitted);
 }
 
-/** The lines that git printed. The developer's own git settings are ignored. */
+/** For git commands of the owner's. The developer's own git settings are ignored. */
+export const gitEnvironment = {
+  PATH: process.env['PATH'],
+  GIT_CONFIG_NOSYSTEM: '1',
+  ...Object.fromEntries(
+    ['AUTHOR', 'COMMITTER'].flatMap((who) => [
+      [`GIT_${who}_NAME`, 'Dana'],
+      [`GIT_${who}_EMAIL`, 'dana@bakery.example'],
+    ]),
+  ),
+};
+
+/** The lines that git printed. */
 export function git(folder: string, ...args: string[]): string[] {
-  const author = ['-c', 'user.name=Dana', '-c', 'user.email=dana@bakery.example'];
-  const env = { PATH: process.env['PATH'], GIT_CONFIG_NOSYSTEM: '1' };
-  const printed = execFileSync('git', [...author, ...args], { cwd: folder, env, encoding: 'utf8' });
+  const printed = execFileSync('git', args, { cwd: folder, env: gitEnvironment, encoding: 'utf8' });
   return printed.split('\n').filter(Boolean);
 }

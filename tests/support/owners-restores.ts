@@ -7,7 +7,7 @@ import { list, preview, restore } from '../../app/src/owner-files/restore-points
 import type { CheckpointSummary, RestoreResult } from '../../app/src/shared/records/restore.ts';
 import type { WorkChange } from '../../app/src/shared/records/work.ts';
 import { changedNames, type Texts } from './owners-texts.ts';
-import type { Case, Trial } from './random-cases.ts';
+import type { Trial } from './random-cases.ts';
 
 /** How many rows of “Changes” are looked at, with those that show only after an undo. */
 const MOST_LOOKED_AT = 12;
@@ -43,7 +43,7 @@ interface Search {
   restores: (() => Promise<unknown>)[];
 }
 
-export function openRestores<State>({ folder, story, faults }: Trial, world: World) {
+export function openRestores<State>({ folder, end, which, story, faults }: Trial, world: World) {
   const { tell, counts = () => true, nameOf = (path) => path, close = async () => false } = world;
   const { mayFail = false, asksAboutFolders = false } = world;
   /** What was in the folder when each point was taken. */
@@ -120,7 +120,7 @@ export function openRestores<State>({ folder, story, faults }: Trial, world: Wor
    * Does what a case ends with. Returns the restored point or the name of the undone file, or nothing if there was none.
    * `isBack` says that the restore was undone again: then each file has to be as before.
    */
-  async function finish({ end, which }: Case, { whose, read, check }: Ending) {
+  async function finish({ whose, read, check }: Ending) {
     const before = await read();
     if (end === 'undo') {
       const row = await changeAt(whose, which);

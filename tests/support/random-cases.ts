@@ -32,10 +32,9 @@ export interface Case<Happens = Event> {
   which: number;
 }
 const NUMBERS = [0, 1, 2, 3];
-export const anyNumber = (pick: Pick) => pick(NUMBERS);
 
-/** One case that is played. Nothing else has its number or its folder. */
-export interface Trial {
+/** A case that is played. Nothing else has its number or its folder. */
+export interface Trial<Happens = Event> extends Case<Happens> {
   number: number;
   /** An empty folder. There is room for other things beside it. */
   folder: string;
@@ -47,11 +46,13 @@ export interface Trial {
 interface RandomWork<Happens extends Event> {
   /** Cases that once showed a fault, each in a line as a failure shows it. They are tried each time. */
   known: string;
-  make(pick: Pick): Case<Happens>;
+  make(pick: Pick): Omit<Case<Happens>, 'end' | 'which'>;
+  /** What cases may end with; several times if it is to be chosen more often. */
+  ends: readonly Case['end'][];
   /** The acts that have two names. */
   withTwo?: readonly string[];
   /** Plays a case and notes the faults that it shows. */
-  tryOut(one: Case<Happens>, trial: Trial): Promise<unknown>;
+  tryOut(trial: Trial<Happens>): Promise<unknown>;
   /** How many cases are played at the same time. */
   atOnce?: number;
   /** How many random cases are tried each time. */
@@ -62,7 +63,10 @@ interface RandomWork<Happens extends Event> {
 export async function failuresOf<Happens extends Event>(work: RandomWork<Happens>): Promise<string> {
   const numbers = (process.env['RANDOM_WORK'] ?? '').split(' ').filter(Boolean).map(Number);
   const [count = work.few ?? FEW, first = 1] = numbers.reverse();
-  const random = Array.from({ length: count }, (_, index) => work.make(pickerFor(first + index)));
+  const random = Array.from({ length: count }, (_, index) => {
+    const pick = pickerFor(first + index);
+    return { ...work.make(pick), end: pick(work.ends), which: pick(NUMBERS) };
+  });
   const cases = [
     ...work.known
       .trim()
@@ -100,9 +104,10 @@ let countTried = 0;
 
 async function play<Happens extends Event>(work: RandomWork<Happens>, one: Case<Happens>, home: string) {
   const number = ++countTried;
-  const trial: Trial = { number, folder: join(home, `case ${number}`, 'work'), story: [], faults: [] };
-  mkdirSync(trial.folder, { recursive: true });
-  await work.tryOut(one, trial);
+  const folder = join(home, `case ${number}`, 'work');
+  const trial: Trial<Happens> = { ...one, number, folder, story: [], faults: [] };
+  mkdirSync(folder, { recursive: true });
+  await work.tryOut(trial);
   return trial;
 }
 

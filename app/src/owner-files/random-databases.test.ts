@@ -32,11 +32,9 @@ import {
   type Texts,
 } from '../../../tests/support/owners-texts.ts';
 import {
-  anyNumber,
   failuresOf,
   passTime,
   wordsOf,
-  type Case,
   type Event,
   type Pick,
   type Trial,
@@ -92,7 +90,7 @@ const nameOf = (rel: string) => rel.replace(/\.(dat|idx)$/, '');
 
 type Happens = Event<'owner' | 'agent'>;
 
-function make(pick: Pick): Case<Happens> {
+function make(pick: Pick) {
   const events = Array.from({ length: pick([3, 4, 5, 6, 7, 8, 9, 10]) }, (): Happens => {
     const who = pick(['owner', 'agent'] as const);
     const file = pick(['a', 'a', 'a', 'b', 'sub/c', 'sub/c', 'sub/t', 'sub/t']);
@@ -100,7 +98,7 @@ function make(pick: Pick): Case<Happens> {
     const act = pick(who === 'owner' ? OWNERS : AGENTS);
     return { how: pick(['run', 'also', '', '']), who, act, file, to };
   });
-  return { events, end: pick(['restore', 'restore and back', 'undo']), which: anyNumber(pick) };
+  return { events };
 }
 
 /** Sequences that once showed a fault. */
@@ -135,8 +133,8 @@ afterAll(async () => {
 const run = promisify(execFile);
 
 /** Plays a case and notes the faults that it shows. */
-async function tryOut(one: Case<Happens>, trial: Trial) {
-  const { number, folder, story, faults } = trial;
+async function tryOut(trial: Trial<Happens>) {
+  const { events, number, folder, story, faults } = trial;
   const whose = { ...talk, conversation: `talk ${number}` };
   const at = (name: string) => join(folder, name);
   let countLines = 0;
@@ -403,7 +401,7 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
     const after = before ? await read() : {};
     for (const name in before) if (after[name] !== before[name]) lastChangedBy.set(name, 'owner');
   }
-  for (const event of one.events) {
+  for (const event of events) {
     const { who, act, file, how } = event;
     const isDuring = stop !== undefined && how === 'also';
     // the README says what may be lost of the owner's work during a command
@@ -430,7 +428,7 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
 
   async function judgeEnd() {
     const before = await read();
-    const ended = await owner.finish(one, { whose, read });
+    const ended = await owner.finish({ whose, read });
     if (!ended || ended.isBack) return;
     const { undone, point } = ended;
     const after = await read();
@@ -473,6 +471,7 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
 }
 
 test('a restore or an undo after random work with databases loses nothing', { timeout: 1e7 }, async () => {
-  const work = { known: KNOWN, make, withTwo: WITH_TWO, tryOut, atOnce: 13, few: 3 };
+  const ends = ['restore', 'restore and back', 'undo'] as const;
+  const work = { known: KNOWN, make, ends, withTwo: WITH_TWO, tryOut, atOnce: 13, few: 3 };
   expect(await failuresOf(work)).toBe('');
 });

@@ -20,11 +20,9 @@ import {
 import { openRestores } from '../../../tests/support/owners-restores.ts';
 import { contains, inShort, openTexts, type Document } from '../../../tests/support/owners-texts.ts';
 import {
-  anyNumber,
   failuresOf,
   passTime,
   wordsOf,
-  type Case,
   type Event,
   type Pick,
   type Trial,
@@ -60,7 +58,7 @@ const ACTS = {
 };
 const ENDS = ['restore', 'restore', 'undo'] as const;
 
-function make(pick: Pick): Case<Happens> {
+function make(pick: Pick) {
   const places = pick([PLACES, PLACES, [...PLACES, ...ODD_PLACES]]);
   const whos = pick([
     ['owner', 'maya'],
@@ -73,18 +71,18 @@ function make(pick: Pick): Case<Happens> {
     const act = who === 'nina' && pick([1, 2, 3]) === 1 ? 'bring' : pick(acts.split(' '));
     return { who, act, file: pick(places), to: pick(places), how: pick(['run', '', '']) };
   };
-  const end = () => ({ end: pick(ENDS), which: anyNumber(pick) });
   const inBetween = pick([false, true]);
-  const any = () => (inBetween && pick([1, 2, 3, 4]) === 1 ? eventOf(end()) : event());
+  const any = () =>
+    inBetween && pick([1, 2, 3, 4]) === 1 ? eventOf(pick(ENDS), pick([0, 1, 2, 3])) : event();
   const events = Array.from({ length: pick([4, 6, 8, 10, 12, 14]) }, any);
-  return { events, ...end() };
+  return { events };
 }
 
 /** The owner also restores or undoes something in between. */
-const eventOf = ({ end, which }: { end: string; which: number }): Happens => ({
+const eventOf = (act: string, which: number): Happens => ({
   how: '',
   who: 'owner',
-  act: end,
+  act,
   file: String(which),
   to: '',
 });
@@ -142,8 +140,8 @@ function touchedBy(happened: Happened[]): (path: string) => Set<Happened['who']>
 }
 
 /** Plays a case and notes the faults that it shows. */
-async function tryOut(one: Case<Happens>, trial: Trial) {
-  const { number, folder, story, faults } = trial;
+async function tryOut(trial: Trial<Happens>) {
+  const { events, end, which, number, folder, story, faults } = trial;
   const { documents, places, leftByAgents, newLine, judgeDeleted, ...texts } = openTexts(trial);
   makeFirst(folder, newLine('O'));
   const conversations = { maya: folder, omar: folder, clara: join(folder, 'docs'), nina: folder };
@@ -422,7 +420,7 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
   }
 
   let lastPoint = '';
-  for (const event of [...one.events, eventOf(one)]) {
+  for (const event of [...events, eventOf(end, which)]) {
     if (event.act === 'restore') lastPoint = (await restoreAt(Number(event.file))) || lastPoint;
     else if (event.act === 'undo') await undoAt(Number(event.file));
     else await work(event);
@@ -444,5 +442,5 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
 const parentOf = (path: string) => (dirname(path) === '.' ? '' : dirname(path));
 
 test('work with whole folders loses nothing of the owner’s', { timeout: 1e7 }, async () => {
-  expect(await failuresOf({ known: KNOWN, make, withTwo: HAS_TWO, tryOut })).toBe('');
+  expect(await failuresOf({ known: KNOWN, make, ends: ENDS, withTwo: HAS_TWO, tryOut })).toBe('');
 });

@@ -9,14 +9,13 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
+import { gitEnvironment } from '../../../tests/support/git-folder.ts';
 import { openRestores } from '../../../tests/support/owners-restores.ts';
 import { changedNames, openTexts, type Texts } from '../../../tests/support/owners-texts.ts';
 import {
-  anyNumber,
   failuresOf,
   passTime,
   wordsOf,
-  type Case,
   type Event,
   type Pick,
   type Trial,
@@ -103,6 +102,8 @@ const MAKE = `
   mkdir sub; echo "$A" > a; echo "$B" > sub/c; git add .; git commit -q -m "$C"
   git checkout -q -b idea; echo "$D" > d; git add d; git commit -q -m "$E"; git tag v-idea; git checkout -q main
   echo "$F" >> sub/c; git commit -q -a -m "$G"; echo "$H" >> a; git stash -q; echo "$I" > b; echo "$J" >> a`;
+const WITH_SHARED = `git init -q -b main copy; cd copy; ${MAKE}; git clone -q --bare . ../shop.git; git remote add origin ../shop.git
+  git fetch -q; git branch -q -u origin/main`;
 /** Where things are: the work folder, the folder in which commands run, and the folders in which git is asked. */
 const PLACES = {
   top: { work: '.', at: '.', asked: ['.'], make: `git init -q -b main; ${MAKE}` },
@@ -146,16 +147,14 @@ const PLACES = {
     work: '.',
     at: 'copy',
     asked: ['copy', 'shop.git'],
-    make: `git init -q -b main copy; cd copy; ${MAKE}; git clone -q --bare . ../shop.git; git remote add origin ../shop.git
-      git fetch -q; git branch -q -u origin/main`,
+    make: WITH_SHARED,
   },
   /** The shared repository itself is the work folder. */
   bare: {
     work: 'shop.git',
     at: 'copy',
     asked: ['copy', 'shop.git'],
-    make: `git init -q -b main copy; cd copy; ${MAKE}; git clone -q --bare . ../shop.git; git remote add origin ../shop.git
-      git fetch -q; git branch -q -u origin/main`,
+    make: WITH_SHARED,
   },
   shallow: {
     work: 'copy',
@@ -180,7 +179,7 @@ const FILES = ['a', 'b', 'sub/c'];
 const BRANCHES = ['main', 'idea', 'fix'];
 const EDITS: Act[] = ['edit', 'edit', 'write', 'commit', 'commit'];
 
-function make(pick: Pick): Case<Happens> {
+function make(pick: Pick) {
   const events = Array.from({ length: pick([3, 4, 5, 6, 7, 8]) }, (): Happens => {
     const who = pick(['owner', 'owner', 'owner', 'agent', 'agent', 'script', 'meanwhile'] as const);
     const how = pick(['run', '', ''] as const);
@@ -192,9 +191,7 @@ function make(pick: Pick): Case<Happens> {
     const [sign] = /\$[FB]/.exec(ACTS[act]) ?? [];
     return { how, who, act, file: sign ? names[sign as '$F' | '$B'] : '', to: '' };
   });
-  const place = pick(Object.keys(PLACES));
-  const end = pick(['restore', 'restore', 'restore and back', 'undo'] as const);
-  return { place, events, end, which: anyNumber(pick) };
+  return { events, place: pick(Object.keys(PLACES)) };
 }
 
 /** Sequences that once showed a fault, each after its place. */
@@ -207,17 +204,10 @@ const KNOWN = `
 
 const run = promisify(execFile);
 const ENVIRONMENT = {
-  PATH: process.env['PATH'],
-  GIT_CONFIG_NOSYSTEM: '1',
+  ...gitEnvironment,
   GIT_CONFIG_GLOBAL: '/dev/null',
   GIT_MERGE_AUTOEDIT: 'no',
   GIT_EDITOR: 'true',
-  ...Object.fromEntries(
-    ['AUTHOR', 'COMMITTER'].flatMap((who) => [
-      [`GIT_${who}_NAME`, 'Dana'],
-      [`GIT_${who}_EMAIL`, 'dana@bakery.example'],
-    ]),
-  ),
 };
 
 /**
@@ -294,10 +284,10 @@ const summary = ({ files, refs, checkouts }: Look) =>
   ].join(' ');
 
 /** Plays a case and notes the faults that it shows. */
-async function tryOut(one: Case<Happens>, trial: Trial) {
-  const { number, folder: top, story, faults } = trial;
+async function tryOut(trial: Trial<Happens>) {
+  const { place, events, end, number, folder: top, story, faults } = trial;
   const whose = { ...talk, conversation: `talk ${number}` };
-  const { make, asked: places, ...where } = PLACES[one.place as Place];
+  const { make, asked: places, ...where } = PLACES[place as Place];
   const [folder, at] = [join(top, where.work), join(top, where.at)];
   let countTexts = 0;
   // each text has another length, since most edits change a file's size
@@ -346,19 +336,19 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
   }
 
   // the app asks about a repository that was begun anew as a whole
-  const asksAboutFolders = one.events.some(({ act }) => act === 'begin-anew');
+  const asksAboutFolders = events.some(({ act }) => act === 'begin-anew');
   const owner = openRestores<Look>(trial, { tell, asksAboutFolders });
   const { saved, isAsked } = owner;
   /** The restore points since which only agents have worked. */
   const beforeAgents = new Set<string>();
   let countRuns = 0;
   let endStep = async () => {};
-  for (const event of one.events) {
+  for (const event of events) {
     const { how, who, act, file } = event;
     const command = ACTS[act].replace(/\$[FB]/g, file);
-    const cwd = one.place === 'bare' && isAgent(who) ? folder : at;
+    const cwd = place === 'bare' && isAgent(who) ? folder : at;
     if (who !== 'meanwhile') await endStep();
-    if (!existsSync(cwd) || (one.place === 'bare' && act === 'begin-anew')) continue;
+    if (!existsSync(cwd) || (place === 'bare' && act === 'begin-anew')) continue;
     if (isAgent(who)) {
       if (how === 'run') countRuns++;
       const run = { ...origin, conversation_id: whose.conversation, run_id: `${number} ${countRuns}` };
@@ -411,14 +401,14 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
         .split('\n')
         .filter((line) => line && !/^notice: |^(Checking|dangling)|must be run in a work tree/.test(line))
         // a single file comes back without the working tree's `.git` file
-        .filter((line) => one.end !== 'undo' || !line.includes('not a git repository'));
+        .filter((line) => end !== 'undo' || !line.includes('not a git repository'));
       if (found.length) faults.push('the repository is damaged');
       story.push(...found);
     }
   }
 
   const points = await owner.points();
-  const ended = await owner.finish(one, { whose, read: () => now.files, check: checkWhole });
+  const ended = await owner.finish({ whose, read: () => now.files, check: checkWhole });
   if (!ended) return;
   if (ended.isBack) {
     const areMoved = Object.keys(before.refs).some((name) => now.refs[name] !== before.refs[name]);
@@ -474,5 +464,6 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
 }
 
 test('a restore or an undo after random work in a repository loses nothing', { timeout: 1e7 }, async () => {
-  expect(await failuresOf({ known: KNOWN, make, tryOut, atOnce: 8, few: 1 })).toBe('');
+  const ends = ['restore', 'restore', 'restore and back', 'undo'] as const;
+  expect(await failuresOf({ known: KNOWN, make, ends, tryOut, atOnce: 8, few: 1 })).toBe('');
 });

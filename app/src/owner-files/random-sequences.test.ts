@@ -10,10 +10,8 @@ import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { openRestores } from '../../../tests/support/owners-restores.ts';
 import { contains, openTexts, summary, type Texts } from '../../../tests/support/owners-texts.ts';
 import {
-  anyNumber,
   failuresOf,
   passTime,
-  type Case,
   type Event,
   type Pick,
   type Trial,
@@ -36,13 +34,13 @@ const ACTS: Record<Who, Act[]> = {
 };
 const WITH_TWO = ['copy', 'move'];
 
-function make(pick: Pick): Case<Happens> {
+function make(pick: Pick) {
   const events = Array.from({ length: pick([3, 4, 5, 6, 7]) }, (): Happens => {
     const who = pick(['owner', 'owner', 'command', 'command', 'tool'] as const);
     const how = pick(['run', '', ''] as const);
     return { how, who, act: pick(ACTS[who]), file: pick(NAMES), to: pick(NAMES) };
   });
-  return { events, end: pick(['restore', 'restore and back', 'undo']), which: anyNumber(pick) };
+  return { events };
 }
 
 /** Sequences that once showed a fault. */
@@ -59,8 +57,8 @@ const KNOWN = `
   command write b, owner delete a, command write a, command delete a: restore 0`;
 
 /** Plays a case and notes the faults that it shows. */
-async function tryOut(one: Case<Happens>, trial: Trial) {
-  const { number, folder, story, faults } = trial;
+async function tryOut(trial: Trial<Happens>) {
+  const { events, number, folder, story, faults } = trial;
   const whose = { ...talk, conversation: `talk ${number}` };
   const at = (name: string) => join(folder, name);
   const read = () => readFolder(folder) as Texts;
@@ -116,7 +114,7 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
   }
 
   let countRuns = 0;
-  for (const event of one.events) {
+  for (const event of events) {
     if (event.who === 'owner') await work(event, writeFileSync);
     else {
       if (event.how === 'run') countRuns++;
@@ -133,7 +131,7 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
   }
 
   const before = read();
-  const ended = await owner.finish(one, { whose, read });
+  const ended = await owner.finish({ whose, read });
   if (!ended || ended.isBack) return;
   const { undone, point } = ended;
   const after = read();
@@ -150,5 +148,6 @@ async function tryOut(one: Case<Happens>, trial: Trial) {
 }
 
 test('a restore or an undo after random work loses nothing of the owner’s', { timeout: 1e7 }, async () => {
-  expect(await failuresOf({ known: KNOWN, make, withTwo: WITH_TWO, tryOut })).toBe('');
+  const ends = ['restore', 'restore and back', 'undo'] as const;
+  expect(await failuresOf({ known: KNOWN, make, ends, withTwo: WITH_TWO, tryOut })).toBe('');
 });

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
-import { fillGitFolder } from '../../../tests/support/git-folder.ts';
+import { fillGitFolder, gitEnvironment } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { watchRefs } from './lost-refs.ts';
 import * as points from './restore-points.ts';
@@ -16,16 +16,7 @@ const COMMIT = 'commit -q --allow-empty -m';
 /** An owner's repository: a submodule, packed and loose branches, a tag, a stash and something staged. */
 async function setUp() {
   const { computer, folder } = await makePlace();
-  const environment = {
-    PATH: process.env['PATH'],
-    HOME: computer.at(''),
-    ...Object.fromEntries(
-      ['AUTHOR', 'COMMITTER'].flatMap((who) => [
-        [`GIT_${who}_NAME`, 'Dana'],
-        [`GIT_${who}_EMAIL`, 'dana@bakery.example'],
-      ]),
-    ),
-  };
+  const environment = { ...gitEnvironment, HOME: computer.at('') };
   const run = (script: string) =>
     execFileSync('sh', ['-ec', script], { cwd: folder, env: environment, encoding: 'utf8' });
   const library = fillGitFolder(computer.at('library'), { committed: { 'library.js': 'library' } });
