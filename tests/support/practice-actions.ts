@@ -9,12 +9,11 @@ import { openJournal } from '../../app/src/local-actions/journal.ts';
 import type { OutboxAction, Outcome } from '../../app/src/local-actions/outbox-action.ts';
 import { openPolicy } from '../../app/src/permissions/policy-file.ts';
 import { announceDevice, registerDevice } from '../../app/src/session/device-registration.ts';
-import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';
-import { openSettings, saveConfig } from '../../app/src/settings/settings-record.ts';
 import { ARM_DELAY_MS, type OwnerAnswer } from '../../app/src/shared/records/approval.ts';
 import { makeShellInMemory, type Computer } from '../../app/src/shell/in-memory.ts';
-import { useShell, type ShellPage } from '../../app/src/shell/index.ts';
-import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
+import type { ShellPage } from '../../app/src/shell/index.ts';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { openSignedIn } from './signed-in-profile.ts';
 
 export const deviceCalls = { register: registerDevice, announce: announceDevice };
 
@@ -22,15 +21,9 @@ export const deviceCalls = { register: registerDevice, announce: announceDevice 
 export async function openPracticeDevice(computer: Partial<Computer> = {}) {
   const platform = await startPracticePlatform();
   const shell = makeShellInMemory(computer);
-  const profile = shell.app.folder('profile');
-  const owner = practiceAccounts[0]!;
-  useShell(shell);
-  openSettings(profile);
+  const profile = openSignedIn(shell, platform);
   openPolicy(profile);
   openJournal(profile);
-  openSessionSecret(profile, shell.secrets);
-  saveConfig({ api_base: platform.address, owner_id: owner.id });
-  saveSessionSecret(platform.sessionToken(owner.email));
   await registerDevice();
 
   const events: ActionEvent[] = [];

@@ -4,26 +4,19 @@ import { join, resolve } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { realPath } from '../../app/src/foundation/real-path.ts';
 import { openPlatformClient } from '../../app/src/platform/request.ts';
-import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';
-import { openSettings, saveConfig } from '../../app/src/settings/settings-record.ts';
-import { useShell } from '../../app/src/shell/index.ts';
 import type { Approved } from '../../app/src/video/approved.ts';
 import { renderVideo } from '../../app/src/video/render.ts';
 import { servedPlan } from '../../practice-platform/films/plans.ts';
-import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { openBareShell } from './bare-shell.ts';
+import { openSignedIn } from './signed-in-profile.ts';
 
 export async function openStudio() {
   const [{ shell, computer }, platform] = await Promise.all([openBareShell(), startPracticePlatform()]);
   onTestFinished(() => platform.stop());
-  const { profile, home } = computer;
-  useShell(shell);
-  openSettings(profile);
+  const profile = openSignedIn(shell, platform);
   openPlatformClient();
-  openSessionSecret(profile, shell.secrets);
-  saveConfig({ api_base: platform.address });
-  saveSessionSecret(platform.sessionToken(practiceAccounts[0]!.email));
-  const videos = join(home, 'Videos');
+  const videos = join(computer.home, 'Videos');
   mkdirSync(videos);
 
   return {

@@ -5,19 +5,17 @@ import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { realPath } from '../../app/src/foundation/real-path.ts';
 import { openPlatformClient } from '../../app/src/platform/request.ts';
-import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';
-import { openSettings, saveConfig } from '../../app/src/settings/settings-record.ts';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
-import { useShell } from '../../app/src/shell/index.ts';
 import { openShell } from '../../app/src/shell/open-shell.ts';
 import { renderFrames } from '../../app/src/video/pages/page-frames.ts';
 import { renderVideo } from '../../app/src/video/render.ts';
 import { servedPlan } from '../../practice-platform/films/plans.ts';
-import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { bridgeCalls } from '../support/bridge-calls.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
+import { openSignedIn } from '../support/signed-in-profile.ts';
 
 const films = '/api/uploads/films';
 const photo = { kind: 'image', source: `${films}/photo.jpg`, duration: 2 };
@@ -64,12 +62,8 @@ async function openStudio(
   });
   shell.app.moveProfile(profile);
   await shell.app.ready();
-  useShell(shell);
-  openSettings(profile);
+  openSignedIn(shell, platform);
   openPlatformClient();
-  openSessionSecret(profile, shell.secrets);
-  saveConfig({ api_base: platform.address });
-  saveSessionSecret(platform.sessionToken(practiceAccounts[0]!.email));
 
   const programs = join(home, 'encoder');
   const log = join(home, 'commands');
