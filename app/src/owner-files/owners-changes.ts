@@ -438,10 +438,35 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     of,
     ownMode,
     hadContentOf,
-    goneAfterMove: await goneAfterMove(steps),
+    // a file may have been at both places, or at neither, when "Changes" was opened in the middle of a move
+    goneAfterMove: await goneAfterMove(withoutParts(steps)),
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
   };
+}
+
+/** Joins the parts in which the changes of one program are recorded, up to the owner's next undo or restore. */
+function withoutParts(steps: StepChanges[]): StepChanges[] {
+  const whole: StepChanges[] = [];
+  let first = new Map<string, StepChanges>();
+  for (const step of steps) {
+    const key = `${step.began} ${step.folder}`;
+    const earlier = step.began ? first.get(key) : undefined;
+    if (isByOwner(step)) first = new Map();
+    if (earlier) earlier.files = joined(earlier.files, step.files);
+    else {
+      const own = { ...step };
+      first.set(key, own);
+      whole.push(own);
+    }
+  }
+  return whole;
+}
+
+function joined(earlier: FileChange[], later: FileChange[]): FileChange[] {
+  const files = new Map(earlier.map((file) => [file.rel, file]));
+  for (const file of later) files.set(file.rel, { ...file, was: (files.get(file.rel) ?? file).was });
+  return [...files.values()].filter(({ was, now }) => was || now);
 }
 
 /** See `OwnersChanges`. Leaves out a file if the same command moved others with its size and time. */

@@ -29,7 +29,7 @@ import { openActivityLog, record, unwrittenRows } from './activity-log.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
-import { undo } from './conversation-changes.ts';
+import { changes, undo } from './conversation-changes.ts';
 import { unsavedVersions } from './owners-changes.ts';
 import { openCopy } from './private-copy.ts';
 import { cutRestores, restoreForOwner } from './owners-restore.ts';
@@ -241,13 +241,16 @@ test('a file that an agent deleted can come back beside the one that has its nam
 });
 
 test('photos that the owner deleted after an agent had renamed them are asked about', async () => {
-  const photos = { 1: 'sharp', 2: 'blurred', 3: 'a wall', 4: 'deleted by Maya' };
+  const photos = { 1: 'sharp', 2: 'blurred', 3: 'a wall', 4: 'deleted by Maya', 5: 'blurred too' };
   const { folder, at, agentRuns, planOf } = await setUp(photos);
-  await agentRuns(() => {
+  await agentRuns(async () => {
     mkdirSync(at('site'));
-    for (const name of Object.keys(photos)) renameSync(at(name), at(`site/${name}`));
+    for (const name of ['1', '2', '3', '4']) renameSync(at(name), at(`site/${name}`));
+    linkSync(at('5'), at('site/5'));
+    await changes(talk); // the owner opens "Changes" in the middle of a move
+    rmSync(at('5'));
   });
-  rmSync(at('site/2'));
+  for (const name of ['2', '5']) rmSync(at(`site/${name}`));
   renameSync(at('site/3'), at('site/wall'));
   await agentRuns(() => {
     renameSync(at('site'), at('house'));
@@ -261,6 +264,7 @@ test('photos that the owner deleted after an agent had renamed them are asked ab
     ['2', 'yes'],
     ['3', undefined],
     ['4', undefined],
+    ['5', 'yes'],
     ['site/wall', undefined],
   ]);
   await restore(id, await planOf(id));

@@ -61,6 +61,11 @@ export interface LostRefs {
 export interface StepChanges {
   /** When the changes were recorded, in milliseconds since 1970. */
   at: number;
+  /**
+   * When the program began that made the changes. They are recorded in several parts if somebody opens "Changes" while it
+   * runs. Missing if the program runs in the background.
+   */
+  began?: number | undefined;
   /** The folder's real path. */
   folder: string;
   owner_id: string;

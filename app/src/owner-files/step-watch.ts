@@ -822,7 +822,8 @@ async function noteFor(
     beside ? !served.own.has(join(it.folder, rel)) : others.has(join(it.folder, rel));
   const doubtful = files.filter(isDoubtful);
   for (const file of doubtful) if (file.now) it.doubtful.add(file.rel);
-  const who = { folder: it.folder, owner_id, conversation_id, point: pointsOf(step)[0] };
+  const began = isInBackground ? undefined : beganAt;
+  const who = { began, folder: it.folder, owner_id, conversation_id, point: pointsOf(step)[0] };
   const own = files.filter((file) => !isDoubtful(file));
   const [ofOwn, ofDoubtful] = beside ? [{}, more] : [more, {}];
   if (doubtful.length || beside) await noteChanges({ ...who, beside: true, ...ofDoubtful, files: doubtful });
