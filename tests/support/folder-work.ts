@@ -101,6 +101,8 @@ export const ACTIONS: Record<string, (what: Doing) => void> = {
   name: ({ file, to }) => on.name(file, to),
   close: ({ file, present }) => on.mode(file, present!.mode & 0o7700),
   share: ({ file, present }) => on.mode(file, present!.mode | (isFolder(present) ? 0o070 : 0o060)),
+  // `chmod +x`
+  start: ({ file, present }) => on.mode(file, present!.mode | 0o111),
   folder: ({ file }) => on.folder(file),
   date: ({ file }) => on.date(file),
   // as `tar` and `unzip` do: each file is removed and made anew with its old date

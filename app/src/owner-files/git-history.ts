@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { gitIn } from './git.ts';
+import type { MovedRef } from './step-changes.ts';
 
 /** The arguments of one git command. */
 type Step = string[];
@@ -34,15 +35,25 @@ interface StepsBack {
   isBranchDeleted: boolean;
 }
 
-/** Whether the owner has deleted or moved back the branch, tag or stash that `namedCommits` calls so. */
-export type IsDeleted = (name: string) => boolean;
+/** Two states of a repository, both `.git` folders, and what is known of the time between them. */
+export interface TwoStates {
+  saved: string;
+  present: string;
+  /** Whether the owner has deleted or moved back the branch, tag or stash that `namedCommits` calls so. */
+  isDeleted?: ((name: string) => boolean) | undefined;
+  isRestored?: IsRestored | undefined;
+}
 
-/** The commands that restore a repository; none if `present` has all that `saved` had. Both are `.git` folders. */
-export async function stepsBack(
-  saved: string,
-  present: string,
-  isDeleted: IsDeleted = () => false,
-): Promise<StepsBack> {
+/** Whether only restores have moved a branch or tag from one commit to another. */
+export type IsRestored = (...moved: MovedRef) => boolean;
+
+/** The commands that restore a repository; none if `present` has all that `saved` had. */
+export async function stepsBack({
+  saved,
+  present,
+  isDeleted = () => false,
+  isRestored = () => false,
+}: TwoStates): Promise<StepsBack> {
   const steps: Step[] = [];
   const deleted: Step[] = [];
   let isBranchDeleted = false;
@@ -56,6 +67,11 @@ export async function stepsBack(
     if (head.branch === name) head.branch = ref;
     const now = has.commits.get(ref);
     if (now === commit || ref === STASH) continue;
+    // so that a restore can be taken back: nobody has built on the commits that it had brought back
+    if (now && isRestored(ref, commit, now)) {
+      (ref === checkedOut.branch ? checkout : steps).push(['update-ref', ref, commit, now]);
+      continue;
+    }
     const isOwners = isDeleted(nameIn(`${name} ${commit}`));
     isBranchDeleted ||= !now && isOwners && ref === head.branch;
     const others = isOwners ? deleted : steps;
@@ -85,6 +101,23 @@ export async function stepsBack(
   deleted.push(...stashes.deleted);
   checkout.push(...(await headBack(head, checkedOut, present)));
   return { steps, deleted, checkout, beside, isBranchDeleted };
+}
+
+/**
+ * Runs commands of `stepsBack`, each also if another fails. Returns the branches and tags that they have moved, and the
+ * first failure.
+ */
+export async function runSteps(present: string, steps: Step[]) {
+  const moved: MovedRef[] = [];
+  let failure: Error | undefined;
+  for (const step of steps) {
+    const [, ref = '', now = '', was] = step;
+    await gitIn(present, step).then(
+      () => void (was && ref.startsWith('refs/') && moved.push([ref, was, now])),
+      (reason: Error) => (failure ??= reason),
+    );
+  }
+  return { moved, failure };
 }
 
 export async function isAtSameCommit(saved: string, present: string): Promise<boolean> {
@@ -171,7 +204,11 @@ export const nameIn = (line: string) =>
 async function stashesBack(
   saved: string,
   present: string,
-  { newest, isNew, isDeleted }: { newest: string | undefined; isNew: boolean; isDeleted: IsDeleted },
+  {
+    newest,
+    isNew,
+    isDeleted,
+  }: { newest: string | undefined; isNew: boolean; isDeleted: (name: string) => boolean },
 ): Promise<Pick<StepsBack, 'steps' | 'deleted'>> {
   const [had, listed] = [new Map(await stashesOf(saved)), await stashesOf(present)];
   const has = new Map<string, string>();

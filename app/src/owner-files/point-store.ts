@@ -134,6 +134,11 @@ export function openPointStore(profileFolder: string) {
 /** The folder that holds all restore points. */
 export const storeFolder = () => home;
 
+/** Why a restore point was taken by which the restore of another can be taken back; that one's id follows. */
+const UNDO = 'undo restore of ';
+export const undoOf = (id: string) => UNDO + id;
+export const isOfUndo = ({ reason }: Pick<Checkpoint, 'reason'>) => reason.startsWith(UNDO);
+
 export function savedCopy(id: string, rel: string): string {
   return join(home, id, 'files', rel);
 }

@@ -20,6 +20,7 @@ import {
   ownedAs,
   savedCopy,
   takePoint,
+  undoOf,
   writePoint,
   type Checkpoint,
 } from './point-store.ts';
@@ -237,10 +238,9 @@ export async function putBack(
  * if the folder couldn't be saved.
  */
 async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint | undefined> {
-  const reason = `undo restore of ${point.id}`;
   const taken = await takePoint({
     folder,
-    reason,
+    reason: undoOf(point.id),
     runId: `restore_${point.id}`,
     ownerId: point.owner_id,
     ...(point.only && { only: point.only }),

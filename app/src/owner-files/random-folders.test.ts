@@ -52,9 +52,10 @@ const PLACES = 'a b A docs docs/a docs/c docs/in docs/in/d old old/a old/in Docs
 const ODD_PLACES = ['composed', 'decomposed', 'bytes', 'docs/bytes', 'docs/composed', 'bytes/a'];
 const HAS_TWO = ['move', 'copy', 'merge', 'link', 'name'];
 const ACTS = {
-  owner: 'write edit edit save save copy move move merge delete link name close share folder date unpack',
+  owner:
+    'write edit edit save save copy move move merge delete link name close share start folder date unpack',
   agent:
-    'write edit write_file edit_file copy move move merge delete delete link name close share folder date unpack',
+    'write edit write_file edit_file copy move move merge delete delete link name close share start folder date unpack',
 };
 const ENDS = ['restore', 'restore', 'undo'] as const;
 
@@ -103,7 +104,8 @@ const KNOWN = `
   nina move docs/c latest, nina bring: restore 0
   maya move docs/a docs/c, run maya close docs/c: restore 0
   maya move docs/a b, maya write docs/a, owner delete b: restore 0
-  maya move docs/a b, owner undo 0, maya merge latest docs: restore 0`;
+  maya move docs/a b, owner undo 0, maya merge latest docs: restore 0
+  maya edit a, run maya start a, owner restore 1: restore 0`;
 
 const shown = (entry: Entry | undefined) =>
   entry
@@ -256,7 +258,7 @@ async function tryOut(trial: Trial<Happens>) {
     if (isOwner && HAS_TWO.includes(act) && before.has(to) && !(act === 'merge' && areFolders)) return;
     const isMade = ['write', 'write_file', 'edit_file', 'folder'].includes(act);
     if (!isMade && !(act === 'unpack' ? first : before).has(file)) return;
-    if (['close', 'share'].includes(act) && !before.get(file)?.mode) return; // a link has no mode of its own
+    if (['close', 'share', 'start'].includes(act) && !before.get(file)?.mode) return; // a link has no mode of its own
     const text = newLine(isOwner ? 'O' : 'A');
     if (['write', 'copy', 'move', 'merge', 'link', 'name', 'folder'].includes(act)) {
       const parent = parentOf(HAS_TWO.includes(act) ? to : file);

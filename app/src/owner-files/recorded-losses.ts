@@ -1,27 +1,51 @@
-/** The branches, tags and stashes that agents' commands have deleted, until a restore or the owner brings them back. */
-import { isHeld, leadsTo, nameIn, namedCommits, type NamedCommits } from './git-history.ts';
-import { changesSince, noteChanges, type LostRefs, type StepChanges } from './step-changes.ts';
+/**
+ * The branches, tags and stashes that agents' commands have deleted, until a restore or the owner brings them back, and
+ * those that restores have moved.
+ */
+import { isHeld, leadsTo, nameIn, namedCommits, type IsRestored, type NamedCommits } from './git-history.ts';
+import { changesSince, noteChanges, type LostRefs, type MovedRef, type StepChanges } from './step-changes.ts';
 
 type Head = Omit<StepChanges, 'files'>;
+
+interface Loss extends LostRefs {
+  /** Those of the lines that a restore has brought back. */
+  back: Set<string>;
+}
 
 /** The losses since the time `since` that are wanted, the oldest first. Those that a restore has brought back are left out. */
 export async function lossesSince(
   since: number,
   isWanted: (step: Head, lost: LostRefs) => boolean,
 ): Promise<LostRefs[]> {
-  let losses: LostRefs[] = [];
+  return (await allSince(since, isWanted))
+    .map(({ back, lines, ...lost }) => ({ ...lost, lines: lines.filter((line) => !back.has(line)) }))
+    .filter(({ lines }) => lines.length);
+}
+
+async function allSince(since: number, isWanted: (step: Head, lost: LostRefs) => boolean): Promise<Loss[]> {
+  const losses: Loss[] = [];
   const steps = await changesSince(since, (step) => (step.lost_refs ?? step.refs_back) !== undefined);
   for (const step of steps) {
-    const { lost_refs: lost, refs_back: back } = step;
-    if (lost && isWanted(step, lost)) losses.push(lost);
-    if (back)
-      losses = losses.map((each) =>
-        each.repository === back.repository
-          ? { ...each, lines: each.lines.filter((line) => !back.lines.includes(line)) }
-          : each,
-      );
+    const { lost_refs: lost, refs_back } = step;
+    if (lost && isWanted(step, lost)) losses.push({ ...lost, back: new Set() });
+    for (const { repository, back } of losses) {
+      if (repository !== refs_back?.repository) continue;
+      for (const line of refs_back.lines) back.add(line);
+      for (const line of refs_back.gone ?? []) back.delete(line);
+    }
   }
-  return losses.filter(({ lines }) => lines.length);
+  return losses;
+}
+
+/** Returns a test for the time since `since`: whether only restores have moved a branch or tag from one commit to another. */
+export async function movedByRestores(repository: string, since: number): Promise<IsRestored> {
+  const all = new Map<string, [was: string, now: string]>();
+  for (const { refs_back } of await changesSince(since, (step) => step.refs_back?.repository === repository))
+    for (const [ref, was, now] of refs_back?.moved ?? []) {
+      const [first, last] = all.get(ref) ?? [];
+      all.set(ref, [last === was ? first! : was, now]);
+    }
+  return (ref, was, now) => all.get(ref)?.[0] === was && all.get(ref)?.[1] === now;
 }
 
 const commitIn = (line: string) => line.split(' ')[1] ?? '';
@@ -45,12 +69,27 @@ export const isReachableIn =
     return now === line || Boolean(now && (await isHeld(repository, commitIn(line))));
   };
 
-/** Notes which of the lost branches, tags and stashes a restore has brought back: if they go again, the owner deletes them. */
-export async function noteBroughtBack(repository: string, lost: LostRefs[], owner_id: string) {
-  if (!lost.length) return;
-  const isBack = isStillIn(repository, await namedCommits(repository).catch((): NamedCommits => new Map()));
+/**
+ * Notes what a restore has done to a repository. If a lost branch, tag or stash that is back goes again, the owner deletes
+ * it, unless the owner takes back that restore: then it is lost again as it was before.
+ */
+export async function noteRestoredRefs(repository: string, moved: MovedRef[], owner_id: string) {
+  const all = await allSince(0, (_, lost) => lost.repository === repository);
+  if (!all.length && !moved.length) return;
+  const earlier = moved.map(([ref, was]): [string, string] => [nameIn(`${ref} ${was}`), `${ref} ${was}`]);
+  const wasThere = isStillIn(repository, new Map(earlier));
+  const isThere = isStillIn(repository, await namedCommits(repository).catch((): NamedCommits => new Map()));
+  const missing = new Set(all.flatMap((lost) => lost.lines.filter((line) => !lost.back.has(line))));
   const lines: string[] = [];
-  for (const line of new Set(lost.flatMap((each) => each.lines))) if (await isBack(line)) lines.push(line);
-  if (lines.length)
-    await noteChanges({ folder: repository, owner_id, refs_back: { repository, lines }, files: [] });
+  const gone: string[] = [];
+  for (const line of missing) if (await isThere(line)) lines.push(line);
+  for (const line of new Set(all.flatMap((lost) => [...lost.back])))
+    if (!missing.has(line) && (await wasThere(line)) && !(await isThere(line))) gone.push(line);
+  if (lines.length + gone.length + moved.length)
+    await noteChanges({
+      folder: repository,
+      owner_id,
+      refs_back: { repository, lines, gone, moved },
+      files: [],
+    });
 }

@@ -31,7 +31,7 @@ async function setUp() {
   // what nothing refers to may be incomplete: a command may have committed something and then ruined a part of it
   const look = () =>
     run(`git rev-list --objects --all >/dev/null; git for-each-ref; git symbolic-ref HEAD; git stash list
-      git status --short; git submodule status; git config --list --local; ls .git/hooks | grep -v sample || true
+      git rev-parse ORIG_HEAD; git status --short; git submodule status; git config --list --local; ls .git/hooks | grep -v sample || true
       git fsck --full 2>&1 | grep -Ev '^(dangling|broken link|missing| +to )' || true
       git log -g --format='%h %gs' main | grep -c 'commit: Library'; git ls-files -v | grep -v ^H || true
       cat a b parts/library.js`);
@@ -71,7 +71,7 @@ test.each([
   ['git update-index --skip-worktree a', ['replace .git/HEAD']],
   ['rm parts/.git; git init -q parts', ['replace parts/.git']],
   ['mkdir -p .git/info; echo "* -text" > .git/info/attributes', ['remove .git/info/attributes']],
-  ['git reset -q --hard HEAD~1', undefined],
+  ['git reset -q --hard HEAD~1; git reset -q', undefined],
   ['git checkout -q -f --detach; git rebase -q --exec false feature || true', undefined],
   ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
   ['rm -rf .git; git init -q; git add a; git commit -q -m New', undefined],

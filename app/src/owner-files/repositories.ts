@@ -18,27 +18,23 @@ import {
   headOf,
   isAtSameCommit,
   nameIn,
+  runSteps,
   stepsBack,
-  type IsDeleted,
+  type TwoStates,
 } from './git-history.ts';
 import { gitIn } from './git.ts';
 import { isSound, namesIn, openObjects, type ObjectStore } from './pack-index.ts';
-import { savedCopy, type Difference, type Saved } from './point-store.ts';
-import { lossesSince, noteBroughtBack } from './recorded-losses.ts';
-import type { LostRefs } from './step-changes.ts';
+import { isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
+import { lossesSince, movedByRestores, noteRestoredRefs } from './recorded-losses.ts';
+import type { MovedRef } from './step-changes.ts';
 
 /** The `.git` folder of a repository or submodule, or that of another version control program. */
-interface Repository {
+interface Repository extends TwoStates {
   rel: string;
   /** The paths of the saved files inside the repository. */
   files: string[];
-  /** The repository's present folder, and its saved copy. */
-  present: string;
-  saved: string;
   /** When the files were saved, in milliseconds since 1970. */
   savedAt: number;
-  /** For branches, tags and stashes that are missing now; see `deletedByOwner`. */
-  isDeleted?: IsDeleted;
 }
 
 /** Files that git makes again or that nobody misses. */
@@ -70,6 +66,11 @@ const PHASES = 'store/phaseroots';
 const HEAD = /^(ref: refs\/\S+|[0-9a-f]{40}([0-9a-f]{24})?)\s*$/;
 /** What a line in a branch's file or in `packed-refs` looks like; the first group is the object's name. */
 const REF_LINE = /^(?:\^?([0-9a-f]{40}(?:[0-9a-f]{24})?)(?: refs\/.+)?|ref: refs\/.+|# pack-refs with:.*)$/;
+/**
+ * The commit on which the last merge, reset or the like began. Most git commands that change the checkout write it, so it
+ * comes back with the checkout but isn't compared.
+ */
+const EARLIER_HEAD = 'ORIG_HEAD';
 /** Indexes that git trusts without checking them against the objects. A restore deletes them; git makes them again. */
 const SHORTCUT = /^(commit-graph.*|multi-pack-index.*|.*\.(bitmap|rev))$/;
 
@@ -95,7 +96,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       const isBegunAnew = isGit(repository) && (await isThere(join(repository.present, CHECKOUT)));
       return { rel, differences: [{ ...whole, ...(isBegunAnew && { isBegunAnew }) }] };
     }
-    repository.isDeleted = deletedByOwner(await lostToAgents(saved, repository));
+    Object.assign(repository, await knownSince(saved, repository));
     const settings = await settingsThatDiffer(repository);
     const behind = await whatIsBehind(repository);
     if (behind.includes('all'))
@@ -154,11 +155,12 @@ export async function bringBackRepository(saved: Saved, difference: Difference, 
   const hasCheckout = isCheckout(saved.point, rel);
   const repository = all.find((each) => each.rel === (hasCheckout ? dirname(rel) : rel));
   if (!repository) return bringBackTree(saved, dirname(rel));
-  const lost = await lostToAgents(saved, repository);
-  if (!bringsAll && !difference.isDeletedByOwner) repository.isDeleted = deletedByOwner(lost);
-  if (await isAlive(repository)) await bringBackParts(repository, hasCheckout, difference);
+  Object.assign(repository, await knownSince(saved, repository));
+  if (bringsAll || difference.isDeletedByOwner) delete repository.isDeleted;
+  let moved: MovedRef[] = [];
+  if (await isAlive(repository)) moved = await bringBackParts(repository, hasCheckout, difference);
   else await bringBackWhole(saved, all, repository);
-  if (canAsk(repository)) await noteBroughtBack(repository.present, lost, saved.point.owner_id);
+  if (canAsk(repository)) await noteRestoredRefs(repository.present, moved, saved.point.owner_id);
 }
 
 /** Brings back a missing repository, with the repositories inside it. */
@@ -171,7 +173,12 @@ async function bringBackWhole({ point, folder }: Saved, all: Repository[], { rel
     for (const file of each.files) if (!file.endsWith('.lock')) await copyBack(each, file);
 }
 
-async function bringBackParts(repository: Repository, hasCheckout: boolean, { isDamaged }: Difference) {
+/** Brings back what a repository has lost. Returns the branches and tags that this has moved. */
+async function bringBackParts(
+  repository: Repository,
+  hasCheckout: boolean,
+  { isDamaged }: Difference,
+): Promise<MovedRef[]> {
   const keepsCheckout = !hasCheckout && !isDamaged;
   for (const name of isGit(repository) ? ['objects', 'refs'] : [])
     await mkdir(join(repository.present, name), { recursive: true });
@@ -185,46 +192,57 @@ async function bringBackParts(repository: Repository, hasCheckout: boolean, { is
   }
   for (const file of lost) await copyBack(repository, file);
   for (const name of await begunOutsideGit(repository)) await discard(join(repository.present, name));
-  if (!canAsk(repository)) return;
+  if (!canAsk(repository)) return [];
   const boundary = await boundaryBack(repository);
   if (boundary) await atomicWrite(join(repository.present, 'shallow'), boundary, { overwrite: true });
   else if (boundary === '') await rm(join(repository.present, 'shallow'), { force: true });
-  let failure: Error | undefined;
-  const { steps, checkout, beside } = await stepsBack(
-    repository.saved,
-    repository.present,
-    repository.isDeleted,
-  );
-  for (const step of [...steps, ...(keepsCheckout ? beside : checkout)])
-    await gitIn(repository.present, step).catch((reason: Error) => (failure ??= reason));
-  const { gone, come } = keepsCheckout ? { gone: [], come: [] } : await underWay(repository);
-  for (const file of gone) await copyBack(repository, file);
-  for (const file of come) await discard(join(repository.present, file));
+  const { steps, checkout, beside } = await stepsBack(repository);
+  const others = keepsCheckout ? beside : checkout;
+  const { moved, failure } = await runSteps(repository.present, [...steps, ...others]);
+  if (!keepsCheckout) await bringBackUnderWay(repository);
   if (hasDropped) await forgetDropped(repository);
   if (failure) throw failure;
+  return moved;
 }
 
-/** What agents' commands have deleted of the repository since the restore point and nobody has brought back. */
-const lostToAgents = ({ point }: Saved, { present }: Repository) =>
-  lossesSince(point.at_ms, (_, { repository }) => repository === present);
-
-/** Returns a test for missing branches, tags and stashes: whether the owner has deleted them, as agents' commands haven't. */
-function deletedByOwner(lost: LostRefs[]): IsDeleted {
+/**
+ * Finds out what the owner and restores have done to a repository's branches, tags and stashes since the restore point:
+ * the owner has deleted what agents' commands haven't.
+ */
+async function knownSince(
+  { point }: Saved,
+  { present }: Repository,
+): Promise<Pick<TwoStates, 'isDeleted' | 'isRestored'>> {
+  const lost = await lossesSince(point.at_ms, (_, { repository }) => repository === present);
   const byAgents = new Set(lost.flatMap(({ lines }) => lines.map(nameIn)));
-  return (name) => !byAgents.has(name);
+  return {
+    isDeleted: (name) => !byAgents.has(name),
+    // between another restore point and the first restore, the owner may have made the commits that the restore brought back
+    ...(isOfUndo(point) && { isRestored: await movedByRestores(present, point.at_ms) }),
+  };
 }
 
 /** Restores what was checked out, staged or being merged in a second working tree; `rel` is git's folder for it. */
 async function bringBackTree(saved: Saved, rel: string) {
   const repository = repositoriesIn(saved).find((each) => each.rel === dirname(dirname(rel)));
   if (!repository) return;
-  repository.isDeleted = deletedByOwner(await lostToAgents(saved, repository));
+  Object.assign(repository, await knownSince(saved, repository));
   const tree = inTree(repository, `worktrees/${basename(rel)}`);
-  const { checkout } = await stepsBack(tree.saved, tree.present, tree.isDeleted);
-  for (const step of checkout) await gitIn(tree.present, step);
-  const { gone, come } = await underWay(tree);
-  for (const file of gone) await copyBack(tree, file);
-  for (const file of come) await discard(join(tree.present, file));
+  const { moved, failure } = await runSteps(tree.present, (await stepsBack(tree)).checkout);
+  await bringBackUnderWay(tree);
+  await noteRestoredRefs(repository.present, moved, saved.point.owner_id);
+  if (failure) throw failure;
+}
+
+/** Brings back a merge or commit in preparation. */
+async function bringBackUnderWay(repository: Repository) {
+  const { files, present, saved } = repository;
+  const { gone, come } = await underWay(repository);
+  for (const file of gone) await copyBack(repository, file);
+  for (const file of come) await discard(join(present, file));
+  // after another merge it leads back to before that one
+  if (files.includes(EARLIER_HEAD) && (await isAtSameCommit(saved, present)))
+    await copyBack(repository, EARLIER_HEAD);
 }
 
 /** The second working trees in which something else is checked out, staged or merged now. */
@@ -234,7 +252,7 @@ async function treesBehind(repository: Repository): Promise<Difference[]> {
   for (const name of canAsk(repository) ? names : []) {
     const tree = inTree(repository, name);
     if (!(await isThere(join(tree.present, CHECKOUT)))) continue;
-    const { checkout, isBranchDeleted } = await stepsBack(tree.saved, tree.present, tree.isDeleted);
+    const { checkout, isBranchDeleted } = await stepsBack(tree);
     const { gone, come } = await underWay(tree);
     if (checkout.length + gone.length + come.length)
       behind.push(checkoutDifference(tree.rel, isBranchDeleted));
@@ -320,11 +338,7 @@ async function whatIsBehind(
   const hadIndex = repository.files.some((file) => INDEX.test(file));
   if ((index === 'lost' && hadIndex) || !(await isReadable(present))) return ['all'];
   try {
-    const { steps, deleted, checkout, beside, isBranchDeleted } = await stepsBack(
-      saved,
-      present,
-      repository.isDeleted,
-    );
+    const { steps, deleted, checkout, beside, isBranchDeleted } = await stepsBack(repository);
     const { gone, come } = await underWay(repository, index);
     const isElsewhere = checkout.length + gone.length + come.length > 0;
     const lacks = steps.length + beside.length > 0 || (await boundaryBack(repository)) !== undefined;

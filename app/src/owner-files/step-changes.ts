@@ -58,6 +58,20 @@ export interface LostRefs {
   lines: string[];
 }
 
+/** What a restore has done to a repository's branches, tags and stashes. */
+export interface RestoredRefs {
+  repository: string;
+  /** The lines of earlier `LostRefs` that are there again. */
+  lines: string[];
+  /** Those that an earlier restore had brought back and that this one has taken away again. Missing in older records. */
+  gone?: string[];
+  /** Missing in older records. */
+  moved?: MovedRef[];
+}
+
+/** A branch or tag that was moved, with its earlier and its new commit. */
+export type MovedRef = [ref: string, was: string, now: string];
+
 export interface StepChanges {
   /** When the changes were recorded, in milliseconds since 1970. */
   at: number;
@@ -78,8 +92,7 @@ export interface StepChanges {
   /** The folder had too many files to compare all of them. */
   unseen?: true;
   lost_refs?: LostRefs;
-  /** What a restore has brought back of earlier `lost_refs`. */
-  refs_back?: Omit<LostRefs, 'point'>;
+  refs_back?: RestoredRefs;
   /**
    * The owner has saved this file's earlier version under the free name `copy`, which older records lack: `name` is what
    * it was called in the folder until an agent's change at this time, in milliseconds since 1970.
