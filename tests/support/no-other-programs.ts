@@ -4,13 +4,16 @@
  */
 import { vi } from 'vitest';
 
+/** The watched folders in which the owner is at work after all. */
+export const ownersPlaces = new Set<string>();
+
 vi.mock('../../app/src/foundation/programs-using-files.ts', async (original) => ({
   ...(await original<object>()),
   agentsOpenFiles: async () => [],
   haveAnyEnded: () => false,
   agentsStillUse: async () => false,
   holdersOf: async () => new Map(),
-  othersAreIn: async () => false,
+  othersAreIn: async (folder: string) => ownersPlaces.has(folder),
   ownersOpenFiles: async () => [],
   ownersWriters: async () => new Map(),
   refuseIfOpen: async () => {},

@@ -8,9 +8,10 @@ import { entriesOf, lstatSync } from '../foundation/exact-names.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { foldersChangedBy } from '../permissions/changed-folders.ts';
-import { commandsIn } from '../permissions/command-line.ts';
+import { commandsIn, type Command } from '../permissions/command-line.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { onlyReads } from '../permissions/named-files.ts';
+import { programName } from '../permissions/programs.ts';
 import { commitsAround } from '../permissions/repositories-around.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -25,7 +26,7 @@ import { isReachableIn, isStillIn, lossesSince } from './recorded-losses.ts';
 import { makeWhole } from './repositories.ts';
 import { saveFolder } from './restore-points.ts';
 import { noteChanges, type LostRefs } from './step-changes.ts';
-import { MOMENT_MS, repositoriesBeside } from './step-watch.ts';
+import { MOMENT_MS, repositoriesBeside, watchOthers } from './step-watch.ts';
 
 const MOST_REPOSITORIES = 5;
 /** How many times git is started at once. */
@@ -63,13 +64,17 @@ const looks = new Map<string, { refs: NamedCommits; times: string }>();
 export async function watchRefs(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const { kind, command, cwd = changedFolder, dirs = [], works_in = [], access } = request;
   if (!PROGRAM_KINDS.has(kind) || access === 'read') return undefined;
-  if (command !== undefined && commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;
+  const commands = command === undefined ? undefined : commandsIn(command);
+  if (commands?.every(({ words }) => onlyReads(words))) return undefined;
   const named = command === undefined ? [...dirs, ...works_in] : foldersChangedBy(command, cwd);
   const places = [changedFolder, cwd, ...named].filter(Boolean).map((folder) => realPath(folder));
   // a script may also work in repositories that the command doesn't name
   const folders = [...places, ...repositoriesBeside(realPath(changedFolder))];
   const repositories = [...new Set(folders.map(commitsAround))].filter(Boolean).slice(0, MOST_REPOSITORIES);
-  const all = await Promise.all(repositories.map((repository) => watchRepository(repository, origin, kind)));
+  const isOwn = ownWork(commands, realPath(changedFolder));
+  const all = await Promise.all(
+    repositories.map((repository) => watchRepository(repository, origin, { kind, isOwn })),
+  );
   const watched = all.filter((look) => look !== undefined);
   if (!watched.length) return undefined;
   return async () => (await Promise.all(watched.map((look) => look()))).filter((lost) => lost !== undefined);
@@ -109,7 +114,24 @@ export async function lostRefs({ owner, conversation }: Whose): Promise<Map<stri
   return all;
 }
 
-async function watchRepository(repository: string, origin: ActionOrigin, kind: string) {
+/**
+ * Returns a test for the commits, tags and stashes that a repository has got during a short command: whether the command
+ * has made them, and not the owner. In doubt they count as the owner's, and are named if an agent drops them later.
+ */
+function ownWork(commands: Command[] = [], folder: string): (repository: string) => Promise<boolean> {
+  // a script may run git too, but nothing tells whether it has
+  const runsGit = commands.some(({ words }) => words.some(({ text }) => programName(text) === 'git'));
+  // only Linux tells which other programs are at work
+  if (!runsGit || process.platform !== 'linux') return async () => runsGit;
+  const mayBeOthers = watchOthers(folder);
+  return async (repository) => !(await mayBeOthers(dirname(repository)));
+}
+
+async function watchRepository(
+  repository: string,
+  origin: ActionOrigin,
+  { kind, isOwn }: { kind: string; isOwn(repository: string): Promise<boolean> },
+) {
   let before = await lookAt(repository);
   if (!before.size) return undefined;
   const saved = await ensureSaved(repository, [...before.values()], origin, kind);
@@ -123,9 +145,8 @@ async function watchRepository(repository: string, origin: ActionOrigin, kind: s
     before = now;
     const known = new Set(earlier.values());
     const wasShort = performance.now() - beganAt < MOMENT_MS;
-    // during a longer command, a new stash may be the owner's
-    for (const line of wasShort ? now.values() : []) {
-      if (known.has(line)) continue;
+    const made = [...now.values()].filter((line) => !known.has(line));
+    for (const line of wasShort && made.length && (await isOwn(repository)) ? made : []) {
       saved.own.add(line);
       saved.lines.add(line);
     }

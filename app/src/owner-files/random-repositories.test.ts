@@ -3,7 +3,7 @@
  * line and every commit names who wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how to
  * try more cases.
  */
-import '../../../tests/support/no-other-programs.ts';
+import { ownersPlaces } from '../../../tests/support/no-other-programs.ts';
 import { execFile } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
@@ -84,7 +84,7 @@ const ACTS = {
 type Act = keyof typeof ACTS;
 /** Hardly anybody does this to their own work. */
 const ONLY_AGENTS: Act[] = ['tidy', 'begin-anew', 'delete-all'];
-/** What the owner does while an agent's command runs. It changes no files, which would need the mocked modules above. */
+/** What the owner does while an agent's command runs. It changes no files: this needs modules that are mocked here. */
 const MEANWHILE: Act[] = [
   'commit',
   'commit-all',
@@ -200,7 +200,9 @@ const KNOWN = `
   two trees: agent switch idea, owner delete-branch side: restore 0
   submodule: agent begin-anew, agent rename main: restore 1
   below: agent hook: restore 0
-  shared: script edit b, owner commit, script reset-mixed: restore 1`;
+  shared: script edit b, owner commit, script reset-mixed: restore 1
+  top: agent back: restore and back 0
+  top: agent stage b, meanwhile commit, agent back: restore 0`;
 
 const run = promisify(execFile);
 const ENVIRONMENT = {
@@ -224,6 +226,8 @@ const LOOK = `
   } | cut -c 1-40 | sort -u | git cat-file --batch; true`;
 
 interface Look {
+  /** Those of the asked folders in which git finds a repository. */
+  repositories: Set<string>;
   /** Also settings and hooks, but no other files of repositories. */
   files: Texts;
   /** The commits of branches, tags and stashes, by the repository's folder and their names. */
@@ -249,13 +253,20 @@ function filesIn(folder: string, prefix = ''): Texts {
 }
 
 async function lookAt(folder: string, places: string[]): Promise<Look> {
-  const look: Look = { files: filesIn(folder), refs: {}, checkouts: {}, texts: new Set() };
+  const look: Look = {
+    repositories: new Set(),
+    files: filesIn(folder),
+    refs: {},
+    checkouts: {},
+    texts: new Set(),
+  };
   for (const place of places.filter((each) => existsSync(join(folder, each)))) {
     const options = { cwd: join(folder, place), env: ENVIRONMENT, maxBuffer: 1e8 };
     const { stdout } = await run('sh', ['-c', LOOK], { ...options, encoding: 'latin1' });
     const [refs = '', checkout = ''] = stdout.split('----\n', 2);
     const [commits = '', own = '', ...lines] = refs.split('\n').filter(Boolean);
     if (!own) continue; // an agent has deleted the repository
+    look.repositories.add(place);
     const repository = relative(folder, commits);
     for (const line of lines) {
       const [name = '', commit = ''] = line.split(' ');
@@ -285,7 +296,7 @@ const summary = ({ files, refs, checkouts }: Look) =>
 
 /** Plays a case and notes the faults that it shows. */
 async function tryOut(trial: Trial<Happens>) {
-  const { place, events, end, number, folder: top, story, faults } = trial;
+  const { place, events, number, folder: top, story, faults } = trial;
   const whose = { ...talk, conversation: `talk ${number}` };
   const { make, asked: places, ...where } = PLACES[place as Place];
   const [folder, at] = [join(top, where.work), join(top, where.at)];
@@ -306,7 +317,6 @@ async function tryOut(trial: Trial<Happens>) {
   story.push(`begin: ${summary(now)}`);
   /** The owner's texts that the owner hasn't deleted. */
   const mine = new Set(now.texts);
-  const ofMeanwhile = new Set<string>();
   /** `lastChangedBy` has the names of files, of branches and the like, and of checkouts. */
   const { lastChangedBy, leftByAgents, judge } = openTexts(trial);
   const isOwners = (name: string) => [undefined, 'owner'].includes(lastChangedBy.get(name));
@@ -331,12 +341,11 @@ async function tryOut(trial: Trial<Happens>) {
     noteTexts(now);
     if (who === 'agent' || who === 'app') return;
     for (const text of before.texts) if (!now.texts.has(text)) mine.delete(text);
-    for (const text of now.texts)
-      if (text.startsWith('<O') && !before.texts.has(text)) (who === 'owner' ? mine : ofMeanwhile).add(text);
+    for (const text of now.texts) if (text.startsWith('<O') && !before.texts.has(text)) mine.add(text);
   }
 
-  // the app asks about a repository that was begun anew as a whole
-  const asksAboutFolders = events.some(({ act }) => act === 'begin-anew');
+  // the app asks about a repository that was begun anew or came back as a whole
+  const asksAboutFolders = events.some(({ act }) => ['begin-anew', 'delete-all'].includes(act));
   const owner = openRestores<Look>(trial, { tell, asksAboutFolders });
   const { saved, isAsked } = owner;
   /** The restore points since which only agents have worked. */
@@ -351,6 +360,7 @@ async function tryOut(trial: Trial<Happens>) {
     if (!existsSync(cwd) || (place === 'bare' && act === 'begin-anew')) continue;
     if (isAgent(who)) {
       if (how === 'run') countRuns++;
+      ownersPlaces.delete(folder);
       const run = { ...origin, conversation_id: whose.conversation, run_id: `${number} ${countRuns}` };
       const step = who === 'script' ? { command: 'sh work.sh', cwd: folder } : { command, cwd };
       const request = { kind: 'run_command', agent_id: 'maya', place: [folder], ...step };
@@ -362,7 +372,10 @@ async function tryOut(trial: Trial<Happens>) {
         await findLost?.();
         await stop?.();
       };
-    } else beforeAgents.clear();
+    } else {
+      ownersPlaces.add(folder);
+      beforeAgents.clear();
+    }
     if (act === 'go-back' && who === 'owner') {
       const before = now;
       const point = await owner.pointAt(FILES.indexOf(file));
@@ -378,7 +391,6 @@ async function tryOut(trial: Trial<Happens>) {
   await endStep();
 
   const before = now;
-  for (const text of ofMeanwhile) if (now.texts.has(text)) mine.add(text);
   const isThere = (command: string) =>
     run('sh', ['-c', command], { cwd: at, env: ENVIRONMENT }).then(
       () => true,
@@ -400,8 +412,8 @@ async function tryOut(trial: Trial<Happens>) {
       const found = stdout
         .split('\n')
         .filter((line) => line && !/^notice: |^(Checking|dangling)|must be run in a work tree/.test(line))
-        // a single file comes back without the working tree's `.git` file
-        .filter((line) => end !== 'undo' || !line.includes('not a git repository'));
+        // an agent has deleted it, and a single file comes back without the working tree's `.git` file
+        .filter((line) => before.repositories.has(each) || !line.includes('not a git repository'));
       if (found.length) faults.push('the repository is damaged');
       story.push(...found);
     }
@@ -411,11 +423,11 @@ async function tryOut(trial: Trial<Happens>) {
   const ended = await owner.finish({ whose, read: () => now.files, check: checkWhole });
   if (!ended) return;
   if (ended.isBack) {
-    const areMoved = Object.keys(before.refs).some((name) => now.refs[name] !== before.refs[name]);
     for (const name in before.refs)
-      if (!(await isKept(name))) faults.push('the undone restore changed a branch');
+      if (now.refs[name] !== before.refs[name] && !isAsked(name.split(' ')[0]!))
+        faults.push('the undone restore changed a branch');
     for (const name in before.checkouts)
-      if (now.checkouts[name] !== before.checkouts[name] && !isAsked(name) && !areMoved)
+      if (now.checkouts[name] !== before.checkouts[name] && !isAsked(name))
         faults.push('the undone restore changed the checkout');
     return;
   }

@@ -116,13 +116,7 @@ export function openStepChanges(profileFolder: string) {
 }
 
 /** Records changes. Never rejects: a record that can't be written is only reported on the console. */
-export async function noteChanges({
-  files,
-  marks,
-  links,
-  repositories,
-  ...head
-}: Omit<StepChanges, 'at'>) {
+export async function noteChanges({ files, marks, links, repositories, ...head }: Omit<StepChanges, 'at'>) {
   const known = await mapFewAtOnce(MOST_AT_ONCE, files, async (change) => ({
     ...change,
     now: await withDigest(change.now, join(head.folder, change.rel)),

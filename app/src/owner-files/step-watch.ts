@@ -330,6 +330,26 @@ async function lookForOthers(folder: string, step: Step) {
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
 }
 
+/**
+ * Returns a test for places since the latest program began that an agent runs in `folder`: whether anybody else may have
+ * worked there, or where that program works.
+ */
+export function watchOthers(folder: string): (place: string) => Promise<boolean> {
+  const running = overlapping(folder).flatMap((it) =>
+    [...it.running].map((step) => ({ step, worksIn: it.folder })),
+  );
+  const [latest] = running.sort((a, b) => b.step.beganAt - a.step.beganAt);
+  return async (place) => {
+    if (!latest) return true;
+    const { sawOthers, beganAt: since, before, seen } = latest.step;
+    const places = [...new Set([latest.worksIn, place])];
+    const ended = await seen;
+    if (sawOthers || places.some((each) => haveAnyEnded(each, [], ended))) return true;
+    for (const each of places) if (await othersAreIn(each, [], { since, before })) return true;
+    return false;
+  };
+}
+
 /** Records what running programs have changed so far, those of all conversations if none is given. */
 export async function catchUp(conversation?: string) {
   await unfinishedSteps.clear();
