@@ -4,14 +4,14 @@
  */
 import { constants, copyFile as copyByNode, open, stat } from './exact-names.ts';
 import { SMALL } from './file-digest.ts';
-import { isOnNetwork } from './mounts.ts';
+import { isByProgram, isOnNetwork } from './mounts.ts';
 
 const PIECE = 1024 * 1024;
 
 /** Copies a file with its mode, as far as it reaches when the copy begins. Fails if the name is taken. */
 export async function copyFile(source: string, copy: string) {
   // a small file is copied too quickly for that, and Node's function takes the least time
-  if ((await stat(source)).size <= SMALL && !isOnNetwork(source))
+  if ((await stat(source)).size <= SMALL && !isOnNetwork(source) && !isByProgram(source))
     return copyByNode(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
   if (await sharesBlocks(source, copy)) return;
   const from = await open(source, 'r');
