@@ -23,6 +23,11 @@ const WRITABLE = 0o3;
 const APPENDING = 0o2000;
 /** The system's mark on the path of a file that is open but deleted. */
 const DELETED = / \(deleted\)$/;
+/**
+ * The endings of a lock that a program keeps open beside a file, as GnuCash does. It has read the file only once, and
+ * overwrites it later.
+ */
+const LOCKS = ['.LCK', '.lck'];
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
 /** Programs that provide a disk, such as an encrypted folder, have this open. */
 const PROVIDES_DISK = '/dev/fuse';
@@ -78,7 +83,8 @@ async function holdersAmong(wanted: Set<string>, filesOf: (pid: string) => OpenF
   for await (const pid of wanted.size ? runningPrograms() : []) {
     if (Number(pid) === process.pid) continue;
     for (const { path: open, facts } of filesOf(pid)) {
-      const path = wanted.has(open) ? open : open.replace(DELETED, '');
+      const itself = wanted.has(open) ? open : open.replace(DELETED, '');
+      const path = wanted.has(itself) ? itself : lockedBy(itself);
       if (!wanted.has(path)) continue;
       const flags = flagsOf(facts());
       const holder = {
@@ -87,11 +93,17 @@ async function holdersAmong(wanted: Set<string>, filesOf: (pid: string) => OpenF
         writes: (flags & WRITABLE) > 0,
         appends: (flags & APPENDING) > 0,
       };
-      holders.set(path, [...(holders.get(path) ?? []), { ...holder, hasOld: path !== open }]);
+      holders.set(path, [...(holders.get(path) ?? []), { ...holder, hasOld: path === itself && path !== open }]);
     }
   }
   return holders;
 }
+
+const lockedBy = (lock: string) => (LOCKS.some((ending) => lock.endsWith(ending)) ? lock.slice(0, -4) : '');
+
+/** Whether a program seems to have the file open although it doesn't keep it open itself; see `LOCKS`. */
+export const hasLock = (file: string) =>
+  LOCKS.some((ending) => lstatSync(file + ending, { throwIfNoEntry: false }) !== undefined);
 
 /** The programs that have the file open for writing, not an earlier file of that name. Empty except on Linux. */
 export async function writersOf(file: string): Promise<string[]> {

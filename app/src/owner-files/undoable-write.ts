@@ -5,7 +5,7 @@ import { lstat, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
-import { refuseIfOpen } from '../foundation/programs-using-files.ts';
+import { hasLock, refuseIfOpen } from '../foundation/programs-using-files.ts';
 import { mountedAt } from '../foundation/mounts.ts';
 import { exactPlace, realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -51,7 +51,7 @@ export async function writeUndoably(
     await mkdir(dirname(place), { recursive: true });
     const kept = replaces ? await backupBeforeOverwrite(place) : {};
     // if there is a backup, `atomicWrite` finds out by itself whether a program has the file open
-    if (kept.backup_skipped) await refuseIfOpen(place);
+    if (kept.backup_skipped || hasLock(place)) await refuseIfOpen(place);
     try {
       if (madeFrom && kept.sha256_before !== madeFrom) throw new ChangedSince(target);
       if (realPath(place) !== place)
