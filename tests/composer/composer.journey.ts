@@ -350,7 +350,15 @@ test('plan mode allows nothing new, and the message box shows the mode wherever 
   await app.text(label).toBe('Accept edits');
 
   await page.locator('#composer-settings').click();
+  // a message waits until the platform knows the model that was chosen for it
+  const letModelCome = holdNext(app, 'PUT /api/agents/{agent}/model-choice');
   await page.locator(listed, { hasText: 'Thorough' }).click();
+  await write(app, 'Thoroughly');
+  await page.waitForTimeout(200); // without a wait, the message would have been sent by now
+  expect(sent(app).at(-1)?.message).not.toBe('Thoroughly');
+  letModelCome();
+  await answered(app);
+  await sentWords(app).toContain('Thoroughly');
   await write(app, '/depth');
   await press(app, 'ArrowDown', 'Enter');
   await app.text(label).toBe('Accept edits · Thorough · Deep');

@@ -7,6 +7,7 @@ import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { lookupLanguage, t, type WordKey } from '../../../../words/lookup.ts';
 import { stateOfVisit, onPlace, place, stillHere } from '../../../ground/place/index.ts';
 import { sayAside } from '../../run/index.ts';
+import { addToSend } from '../send-text.ts';
 
 export const DEPTHS = ['fast', 'normal', 'deep'] as const;
 
@@ -28,6 +29,11 @@ export function startModelAndDepth() {
     if (known().turn) return;
     changed.tell();
     void refreshModel();
+  });
+  // a message written after a choice is answered with what was chosen
+  addToSend(async ({ agentId }) => {
+    if (agentId === place.agentId) await known().last;
+    return {};
   });
 }
 
