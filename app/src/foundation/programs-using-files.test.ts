@@ -171,14 +171,17 @@ test.runIf(process.platform === 'linux')('a file is open also below a name that 
   await expect.poll(() => ownersWriters([log])).toEqual(new Map([[log, ['sleep']]]));
 });
 
-test.runIf(process.platform === 'linux')('a file is open also if its program keeps only a lock open', async () => {
-  const home = makeFolder({ book: '' });
-  const book = join(home, 'book');
-  startAside('exec sleep 60 3>book.LCK', home);
-  await expect.poll(() => ownersWriters([book])).toEqual(new Map([[book, ['sleep']]]));
-  rmSync(`${book}.LCK`);
-  expect((await ownersWriters([book])).size).toBe(1);
-});
+test.runIf(process.platform === 'linux')(
+  'a file is open also if its program keeps only a lock open',
+  async () => {
+    const home = makeFolder({ book: '' });
+    const book = join(home, 'book');
+    startAside('exec sleep 60 3>book.LCK', home);
+    await expect.poll(() => ownersWriters([book])).toEqual(new Map([[book, ['sleep']]]));
+    rmSync(`${book}.LCK`);
+    expect((await ownersWriters([book])).size).toBe(1);
+  },
+);
 
 test.runIf(process.platform === 'linux')('a mounted disk image is in use', async ({ skip }) => {
   const folder = makeFolder({ 'safe.img': 'a'.repeat(4096), free: '' });

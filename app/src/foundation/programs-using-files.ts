@@ -93,7 +93,10 @@ async function holdersAmong(wanted: Set<string>, filesOf: (pid: string) => OpenF
         writes: (flags & WRITABLE) > 0,
         appends: (flags & APPENDING) > 0,
       };
-      holders.set(path, [...(holders.get(path) ?? []), { ...holder, hasOld: path === itself && path !== open }]);
+      holders.set(path, [
+        ...(holders.get(path) ?? []),
+        { ...holder, hasOld: path === itself && path !== open },
+      ]);
     }
   }
   return holders;
@@ -103,7 +106,7 @@ const lockedBy = (lock: string) => (LOCKS.some((ending) => lock.endsWith(ending)
 
 /** Whether a program seems to have the file open although it doesn't keep it open itself; see `LOCKS`. */
 export const hasLock = (file: string) =>
-  LOCKS.some((ending) => lstatSync(file + ending, { throwIfNoEntry: false }) !== undefined);
+  LOCKS.some((ending) => quietly(() => lstatSync(file + ending) !== undefined, false)); // fails for the longest names
 
 /** The programs that have the file open for writing, not an earlier file of that name. Empty except on Linux. */
 export async function writersOf(file: string): Promise<string[]> {
