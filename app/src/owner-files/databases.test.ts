@@ -302,21 +302,21 @@ function ordersIn(folder: string): string {
 }
 
 const waysBack = [
-  'restore',
-  'undo',
-  'restore after "sed -i"',
-  ...(hasOtherDisk ? ['restore on another disk'] : []),
-];
+  ['restore', 'rm shop.db*'],
+  ['undo', 'rm shop.db*'],
+  ['restore', 'sed -i s/bread/cake/ shop.db*'],
+  ['restore on another disk', 'rm shop.db*'],
+  ['restore on another disk', 'rm shop.db-*'],
+  ['restore on another disk', 'cp shop.db copy; mv copy shop.db'],
+] as const;
 
-test.runIf(hasPython).each(waysBack)(
-  'orders that a shop takes after an agent has deleted or replaced its database come back (%s)',
-  async (way) => {
+test.runIf(hasPython).each(waysBack.filter(([way]) => hasOtherDisk || !way.includes('disk')))(
+  'orders that a shop takes after an agent has cut it off from its database come back (%s after %s)',
+  async (way, command) => {
     const { folder, at } = await (way.includes('disk') ? placeOnOtherDisk() : makePlace({ page: 'old' }));
     const pid = await startShop(folder);
     const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
-    const parts = ['', '-wal', '-shm'].map((part) => at(`shop.db${part}`));
-    if (way.includes('sed')) execFileSync('sed', ['-i', 's/bread/cake/', ...parts]);
-    else for (const part of parts) rmSync(part);
+    execFileSync('/bin/sh', ['-c', command], { cwd: folder });
     await end?.();
     process.kill(pid, 'SIGUSR1');
     await expect.poll(() => existsSync(at('taken'))).toBe(true);

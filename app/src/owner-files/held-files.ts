@@ -86,14 +86,14 @@ export async function noteTimes(path: string, times: Set<number>) {
  * Programs go on with the files that they have open, even if an agent has put exact copies in their places, as `sed -i`
  * does with every file, or has deleted a database's journal. Nobody would find what they write then, so their own files
  * get their names back. `earlierOf` returns a copy of a file from before the agent's command, if there is one. While a
- * command `isAtWork`, journals stay deleted, since it may be about to replace the database. Returns the files that stay
- * replaced.
+ * command `isAtWork`, journals stay deleted, since it may be about to replace the database. Returns the files from which
+ * programs stay cut off: those that an agent has changed too, and all on another disk than the app's data.
  */
 export async function reconnectPrograms(
   { folder, held, files, timesOfLinks }: HeldFiles,
   isAtWork: boolean,
   earlierOf: (rel: string) => Promise<string>,
-): Promise<string[]> {
+): Promise<Set<string>> {
   const unnamed: Unnamed[] = [];
   for (const [rel, path] of held) {
     const place = join(folder, rel);
@@ -101,7 +101,7 @@ export async function reconnectPrograms(
     const parts = files.has(rel) ? await partsWithoutName(place, path) : new Map<string, string>();
     if (parts.size) unnamed.push({ rel, path, place, version, parts });
   }
-  if (!unnamed.length) return [];
+  if (!unnamed.length) return new Set();
   const written = await filesWrittenBelow(folder);
   const pieceAt = pieceOf([...files.keys()]);
   const isWritten = ({ parts }: Unnamed) => [...parts.values()].some((id) => written.has(id));
@@ -110,18 +110,18 @@ export async function reconnectPrograms(
   for (const file of unnamed) {
     const piece = pieceAt(file.rel);
     if (!pieces.has(piece)) continue;
-    const comesBack = file.parts.has('')
-      ? await isReplacedByCopy(file, await earlierOf(file.rel), written)
-      : !isAtWork;
+    const comesBack =
+      (await isThere(file.path)) && // not on another disk
+      (file.parts.has('') ? await isReplacedByCopy(file, await earlierOf(file.rel), written) : !isAtWork);
     if (!comesBack) pieces.delete(piece);
   }
-  const replaced: string[] = [];
+  const cutOff = new Set<string>();
   for (const file of unnamed) {
     const isBack = pieces.has(pieceAt(file.rel)) && (await giveNamesBack(file));
     if (isBack) await noteTimes(file.path, timesOfLinks);
-    else if (file.parts.has('')) replaced.push(file.rel);
+    else if (file.parts.has('') || (isWritten(file) && !isAtWork)) cutOff.add(file.rel);
   }
-  return replaced;
+  return cutOff;
 }
 
 /** A file with a second name, or a database, of which some part has lost its first name to another file or to none. */
@@ -142,7 +142,7 @@ async function partsWithoutName(place: string, path: string): Promise<Unnamed['p
   for (const ending of ['', ...BESIDE]) {
     const present = await lstat(place + ending).catch(() => undefined);
     if (!ending && !present?.isFile()) break;
-    const file = ending ? await lstat(path + ending).catch(() => undefined) : await heldFacts(path);
+    const file = await heldFacts(path, ending);
     if (file && !(present && fileId(present) === fileId(file))) parts.set(ending, fileId(file));
   }
   return parts;
@@ -153,7 +153,6 @@ async function partsWithoutName(place: string, path: string): Promise<Unnamed['p
  * nobody writes it. `written` has the `fileId` of each file that somebody does.
  */
 async function isReplacedByCopy({ place, path, parts }: Unnamed, earlier: string, written: Set<string>) {
-  if (!(await isThere(path))) return false; // on another disk, where it can't get its name back
   const present = await lstat(place).catch(() => undefined);
   if (!present || written.has(fileId(present))) return false;
   for (const ending of parts.keys()) {
@@ -184,10 +183,13 @@ export async function close(path: string) {
   for (const file of parts?.values() ?? []) await file.close();
 }
 
-/** The facts of a file with a second name. `isElsewhere` tells whether it still has another name. */
-export async function heldFacts(path: string) {
-  const file = openFiles.get(path)?.parts.get('');
-  const found = await (file ? file.stat() : lstat(path)).catch(() => undefined);
+/**
+ * The facts of a file with a second name, or of the part of a database with this ending. `isElsewhere` tells whether it
+ * still has another name.
+ */
+export async function heldFacts(path: string, ending = '') {
+  const file = openFiles.get(path)?.parts.get(ending);
+  const found = await (file ? file.stat() : lstat(path + ending)).catch(() => undefined);
   const others = file && !(await isHidden(file)) ? 0 : 1;
   return found && { ino: found.ino, dev: found.dev, isElsewhere: found.nlink > others };
 }

@@ -340,6 +340,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       return copy && (await holdsNothing(copy)) ? last : undefined;
     }
     let wasClosed = false;
+    /** A copy of what a program still wrote after the latest change, which cut it off from the file. */
+    let wentOn: string | undefined;
     /** The version that the latest change left. */
     let left = known[0]!;
     /** Which known version this is. A missing file that was there after the latest change was deleted by the owner. */
@@ -349,6 +351,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       // if one work folder lies inside another, both record the same change
       if (was.state === null && now.state && left.state && isSameState(left.state, now.state)) continue;
       wasClosed = held?.wasClosed === true;
+      wentOn = wasOpen && was.copy;
       let before =
         (await (isBack ? versionAmong(known, was) : find(was))) ??
         (wasWritten && known.findLast(({ digest }) => digest)) ??
@@ -401,7 +404,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
     const version = (await find(present)) ?? (await deletionBefore(present));
     if (!version && known.at(-1)?.state === null) displaced ||= gone;
-    return { ...(version ?? { yours: 'yes' }), moved, displaced, wasClosed };
+    return { ...(version ?? { yours: 'yes', deleted: wentOn }), moved, displaced, wasClosed };
   }
 
   async function ownMode(place: string, mode: number): Promise<number | undefined> {

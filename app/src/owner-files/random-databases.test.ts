@@ -310,8 +310,8 @@ async function tryOut(trial: Trial<Happens>) {
       return '';
     }
     if (act === 'sed') {
-      const parts = partsOf(file).filter((part) => existsSync(at(file + part)));
-      await run('sed', ['-i', 's/colour/color/', ...parts.map((part) => at(file + part))]);
+      const parts = partsOf(file).map((part) => at(file + part));
+      for (const path of parts.filter(existsSync)) await run('sed', ['-i', 's/colour/color/', path]);
       return '';
     }
     if (act === 'move' || act === 'delete' || isTable(file)) {

@@ -590,7 +590,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const isAtWork = [...it.running].some(
     ({ ran, isInBackground }) => !isInBackground && ran?.until === Infinity,
   );
-  const replaced = await reconnectPrograms(it, isAtWork, (rel) =>
+  const cutOff = await reconnectPrograms(it, isAtWork, (rel) =>
     keptVersion(it, holderOf(it.held.get(rel)!), { rel, was: it.files.get(rel) ?? null }),
   );
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
@@ -618,9 +618,9 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   if (begins) it.byOthers.clear();
   changes.push(...(await rewrittenAmong(found.files, it)));
   const isKnown = new Set(changes.map(({ rel }) => rel));
-  for (const rel of replaced) {
+  for (const rel of cutOff) {
     const now = files.get(rel);
-    if (now && !isKnown.has(rel)) changes.push({ rel, was: now, now }); // a copy of the same size and time
+    if (now && !isKnown.has(rel)) changes.push({ rel, was: now, now }); // a copy may have the same size and time
   }
   // with too many files only part of the folder was read, so a missing one may still exist
   for (const [rel, was] of found.complete ? it.files : [])
@@ -638,7 +638,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   Object.assign(it, { files, links, marks, seenAt, touchedAt, sharedFiles, disks, remade, repositories });
   await noteNextChanges(placesOf(it));
   const moved = await movedByPrograms(it, changes);
-  const unlinked = await unlinkedAmong(it, changes, moved);
+  const unlinked = await unlinkedAmong(it, changes, moved, cutOff);
   const more = {
     ...(made.length && { repositories: made }),
     ...(madeLinks.length && { links: madeLinks }),
@@ -968,15 +968,18 @@ async function releaseHeld({ held, timesOfLinks }: Watched) {
   timesOfLinks.clear();
 }
 
-/** Open files that were deleted or replaced, with their second names. Programs still write to these files. */
-async function unlinkedAmong({ folder, held }: Watched, changes: FileChange[], moved: Set<string>) {
+/** Open files that were deleted, or from which programs are cut off, with the second names of what these still write. */
+async function unlinkedAmong(
+  { folder, held }: Watched,
+  changes: FileChange[],
+  moved: Set<string>,
+  cutOff: Set<string>,
+) {
   const unlinked = new Map<string, string>();
   for (const { rel, now } of changes) {
-    const [place, path] = [join(folder, rel), held.get(rel)];
-    if (!path || moved.has(place)) continue;
-    const [present, old] = [await lstat(place).catch(() => undefined), await heldFacts(path)];
-    if (!old || (now && present?.ino === old.ino)) continue;
-    if (await keepDeleted(path)) unlinked.set(rel, path);
+    const path = held.get(rel);
+    if (!path || moved.has(join(folder, rel)) || (now && !cutOff.has(rel))) continue;
+    if ((await heldFacts(path)) && (await keepDeleted(path))) unlinked.set(rel, path);
   }
   return unlinked;
 }
