@@ -52,8 +52,8 @@ interface SavedRefs {
 
 /** By the run's id and the repository's path. */
 const savedByRun = new Map<string, SavedRefs>();
-/** The branches, tags and stashes in each restore point, by its id. */
-const savedByPoint = new Map<string, ReadonlySet<string>>();
+/** The branches, tags and stashes that restore points have, by the path of a repository's copy. */
+const savedByCopy = new Map<string, ReadonlySet<string>>();
 /** The last look at each repository, and the `timesOf` its files then. */
 const looks = new Map<string, { refs: NamedCommits; times: string }>();
 
@@ -199,8 +199,9 @@ async function ensureSaved(
       (only ? join(folder, only) === repository : run_id === origin.run_id && pathBelow(folder, repository)),
   );
   for (const { id, folder } of holders.slice(0, MOST_POINTS)) {
-    const has = savedByPoint.get(id) ?? (await linesIn(savedCopy(id, pathBelow(folder, repository))));
-    remember(savedByPoint, id, has);
+    const copy = savedCopy(id, pathBelow(folder, repository));
+    const has = savedByCopy.get(copy) ?? (await linesIn(copy));
+    remember(savedByCopy, copy, has);
     if (lines.every((line) => has.has(line) || own.has(line))) return Object.assign(refs, { point: id });
   }
   if (!enabled('checkpoints') || !(await isOwnersWork(repository))) return refs;
@@ -209,7 +210,7 @@ async function ensureSaved(
     (failure: Error) => void console.error(`no restore point was taken: ${failure.message}`),
   );
   if (!point?.covered) return refs;
-  remember(savedByPoint, point.id, new Set(lines));
+  remember(savedByCopy, savedCopy(point.id, only), new Set(lines));
   await noteUnchanged(point.id);
   return Object.assign(refs, { point: point.id });
 }

@@ -21,6 +21,7 @@ import {
   type Trial,
 } from '../../../tests/support/random-cases.ts';
 import { origin, talk } from '../../../tests/support/work-place.ts';
+import { pathBelow } from '../foundation/real-path.ts';
 import { beforeStep } from './before-step.ts';
 import { changes } from './conversation-changes.ts';
 import { watchRefs } from './lost-refs.ts';
@@ -202,7 +203,8 @@ const KNOWN = `
   below: agent hook: restore 0
   shared: script edit b, owner commit, script reset-mixed: restore 1
   top: agent back: restore and back 0
-  top: agent stage b, meanwhile commit, agent back: restore 0`;
+  top: agent stage b, meanwhile commit, agent back: restore 0
+  submodule: agent edit a, owner commit, run agent edit a: restore 0`;
 
 const run = promisify(execFile);
 const ENVIRONMENT = {
@@ -366,7 +368,13 @@ async function tryOut(trial: Trial<Happens>) {
       const request = { kind: 'run_command', agent_id: 'maya', place: [folder], ...step };
       const stop = await beforeStep(step.cwd, run, request);
       const findLost = await watchRefs(step.cwd, run, request);
-      for (const id of await owner.noteNew(now)) beforeAgents.add(id);
+      const ids = await owner.noteNew(now);
+      for (const id of ids) beforeAgents.add(id);
+      const taken = (await owner.points()).filter(({ id }) => ids.includes(id));
+      const isIn = (repository: string) =>
+        taken.some((point) => !point.only && pathBelow(point.folder, repository));
+      if (taken.some((point) => point.only && isIn(join(point.folder, point.only))))
+        faults.push('a repository was saved twice');
       endStep = async () => {
         endStep = async () => {};
         await findLost?.();
