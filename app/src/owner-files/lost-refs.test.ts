@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { fillGitFolder, git, gitEnvironment } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
 import * as changes from './conversation-changes.ts';
@@ -74,3 +76,54 @@ test('a shared repository beside the folder keeps the commits on which the owner
   expect(git(shared, 'log', '--format=%s', 'main')).toEqual(['by the owner', 'by Maya', 'Begin']);
   expect(git(shared, 'branch', '--list', 'idea')).toHaveLength(1);
 });
+
+/** Begins a shell of the owner's, which the app hasn't started. Returns a function that lets it commit. */
+function openShell(folder: string, signs: string) {
+  const [go, done] = [join(signs, 'go'), join(signs, 'done')];
+  const commit = 'git commit -q --allow-empty -m Mine';
+  const script = `until [ -e "${go}" ]; do sleep .02; done; ${commit}; touch "${done}"; exec sleep 60`;
+  const begun = execFileSync('/bin/sh', ['-c', `(${script}) >&- 2>&- & echo $!`], {
+    cwd: folder,
+    env: gitEnvironment,
+    encoding: 'utf8',
+  });
+  onTestFinished(() => void process.kill(Number(begun)));
+  return async () => {
+    writeFileSync(go, '');
+    await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true);
+  };
+}
+
+test.runIf(process.platform === 'linux').each([
+  ['git commit -m Work', 0],
+  ['npm run build', 1],
+  ['git add menu', 1],
+])(
+  'a commit from the time of "%s" is named if it is the owner’s and an agent drops it',
+  async (command, count) => {
+    const { computer, folder } = await makePlace();
+    fillGitFolder(folder, { committed: { menu: 'rye' } });
+    const commitAsOwner = count ? openShell(folder, computer.at('')) : undefined;
+    async function agentRuns(words: string, work: () => unknown) {
+      const request = { ...origin, kind: 'run_command', command: words, cwd: folder, place: [folder] };
+      const end = await beforeStep(folder, origin, request);
+      const findLost = await watchRefs(folder, origin, request);
+      await work();
+      const lost = await findLost?.();
+      await end?.();
+      return lost;
+    }
+    await agentRuns(
+      command,
+      commitAsOwner ?? (() => git(folder, 'commit', '-q', '--allow-empty', '-m', 'Work')),
+    );
+    const lost = await agentRuns('git reset --hard HEAD~1', () =>
+      git(folder, 'reset', '-q', '--hard', 'HEAD~1'),
+    );
+    expect(lost).toHaveLength(count);
+    const { files } = await changes.changes(talk);
+    expect(files).toHaveLength(count);
+    if (count) expect(await changes.undo(talk, files[0]!.id)).toMatchObject({ ok: true });
+    expect(git(folder, 'log', '--all', '--format=%s').includes('Mine')).toBe(count > 0);
+  },
+);
