@@ -1,7 +1,7 @@
 import { chmodSync, chownSync, statSync, utimesSync } from 'node:fs';
-import { link } from 'node:fs/promises';
+import { lchown, link } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder, readFolder } from '../../../tests/support/folders.ts';
 import { atomicCopy, atomicWrite } from './atomic-write.ts';
 
@@ -60,3 +60,21 @@ test.skipIf(otherGroup === undefined)('a replaced file stays with its group', as
   await atomicCopy(join(folder, 'saved'), place);
   expect(statSync(place).gid).toBe(otherGroup);
 });
+
+test.runIf(process.getuid?.() === 0)(
+  "a colleague's file is written itself, so that it stays theirs",
+  async () => {
+    const folder = makeFolder({ shared: 'a longer text', saved: 'saved', kept: 'a longer text' });
+    const place = join(folder, 'shared');
+    chownSync(place, 1000, 1000);
+    const { ino } = statSync(place);
+    // as without root's rights
+    vi.mocked(lchown).mockRejectedValue(Object.assign(new Error('refused'), { code: 'EPERM' }));
+    onTestFinished(() => void vi.mocked(lchown).mockReset());
+    await atomicCopy(join(folder, 'saved'), place, async () => join(folder, 'kept'));
+    expect(readFolder(folder)).toMatchObject({ shared: 'saved' });
+    expect(statSync(place)).toMatchObject({ ino, uid: 1000 });
+    const again = atomicCopy(join(folder, 'kept'), place, async () => join(folder, 'kept'));
+    await expect(again).rejects.toThrow('has changed');
+  },
+);

@@ -1,9 +1,22 @@
 // Writes a temporary file and renames it, so that the path has the old content or the whole new one, never a part.
 import { randomBytes } from 'node:crypto';
 import type { Stats } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { copyFile } from './copy-file.ts';
-import { chmod, lchown, link, lstat, open, rename, rm, stat, utimes } from './exact-names.ts';
+import { copyFile, writeInPlace } from './copy-file.ts';
+import {
+  access,
+  chmod,
+  constants as fileFlags,
+  lchown,
+  link,
+  lstat,
+  open,
+  rename,
+  rm,
+  stat,
+  utimes,
+} from './exact-names.ts';
 import { sha256File } from './file-digest.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { ChangedSince, placeAsNew, replaceKnown, replaceVersion, versionOf } from './known-replace.ts';
@@ -80,13 +93,38 @@ export const linkOver = (source: string, place: string, version = versionOf(plac
     replaceVersion(temporary, place, version);
   });
 
+/**
+ * A file of another account that this one may write, such as a colleague's or a web server's, is changed itself: a new
+ * file would belong to this account, and programs that the system doesn't show would go on writing to the old one.
+ */
 async function replace(temporary: string, place: string, kept: string | undefined | void) {
+  if (kept !== '' && (await isAnothers(place, temporary))) {
+    if (kept && (await sha256File(place)) !== (await sha256File(kept))) throw new ChangedSince(place);
+    return writeInPlace(temporary, place).catch(async (failure: unknown) => {
+      if (kept) await writeInPlace(kept, place);
+      throw failure;
+    });
+  }
   if (kept) return replaceKnown(temporary, place, kept);
   if (kept === undefined) return rename(temporary, place);
   await placeAsNew(temporary, place).catch((failure: unknown) => {
     throw errorCode(failure) === 'EEXIST' ? new ChangedSince(place) : failure;
   });
 }
+
+/** Whether a file belongs to another account than the new one that would replace it, or can't be replaced at all. */
+async function isAnothers(place: string, made: string): Promise<boolean> {
+  const present = await unlessMissing(lstat(place));
+  if (!present?.isFile()) return false;
+  const isBeside = dirname(made) === dirname(place);
+  return (!isBeside || (await lstat(made)).uid !== present.uid) && (await mayWrite(place));
+}
+
+const mayWrite = (path: string) =>
+  access(path, fileFlags.W_OK).then(
+    () => true,
+    () => false,
+  );
 
 /** Removes the file if it still has this digest. Otherwise it stays, and this fails with `ChangedSince`. */
 export async function removeKnown(place: string, digest: string) {
@@ -173,7 +211,9 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   const ending = `.part-${randomBytes(8).toString('hex')}`;
   const name = [...basename(place)];
   while (Buffer.byteLength(name.join('') + ending) > LONGEST_NAME_BYTES) name.pop();
-  const temporary = join(dirname(place), name.join('') + ending);
+  // a website's files may be open to this account, and their folder not
+  const isClosed = !(await mayWrite(dirname(place))) && (await mayWrite(place));
+  const temporary = join(isClosed ? tmpdir() : dirname(place), name.join('') + ending);
   const note = partFiles.note(temporary);
   try {
     await use(temporary);

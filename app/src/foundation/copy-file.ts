@@ -2,7 +2,7 @@
  * Copies files that others may be writing. Node's own `copyFile` never ends if the file gets shorter meanwhile, and keeps
  * one of its few file threads busy for good. A folder on another computer may even tell a file's earlier size for a while.
  */
-import { constants, copyFile as copyByNode, open, stat } from './exact-names.ts';
+import { constants, copyFile as copyByNode, open, readingStream, stat } from './exact-names.ts';
 import { SMALL } from './file-digest.ts';
 import { isByProgram, isOnNetwork } from './mounts.ts';
 
@@ -33,6 +33,19 @@ export async function copyFile(source: string, copy: string) {
     }
   } finally {
     await from.close();
+  }
+}
+
+/** Overwrites a file's content in place, so that what a program adds next comes after it. */
+export async function writeInPlace(copy: string, place: string) {
+  const file = await open(place, 'r+');
+  try {
+    let size = 0;
+    for await (const bytes of readingStream(copy, { highWaterMark: 1024 * 1024 }))
+      size += (await file.write(bytes as Buffer, 0, undefined, size)).bytesWritten;
+    await file.truncate(size);
+  } finally {
+    await file.close();
   }
 }
 

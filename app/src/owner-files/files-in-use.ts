@@ -1,6 +1,6 @@
 /** Files that programs have open. Before a restore the owner is told which of these programs to close. */
 import { join } from 'node:path';
-import { lstat, open, readingStream } from '../foundation/exact-names.ts';
+import { lstat } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
 import { holdersOf, ownersWriters, type Holder } from '../foundation/programs-using-files.ts';
@@ -115,19 +115,6 @@ export async function inUse(
   }
   if (!names.length) return undefined;
   return { programs: [...programs], names: names.slice(0, MOST_NAMED), count: names.length };
-}
-
-/** Overwrites a file's content in place, so that what a program adds next comes after it. */
-export async function writeInPlace(copy: string, place: string) {
-  const file = await open(place, 'r+');
-  try {
-    let size = 0;
-    for await (const bytes of readingStream(copy, { highWaterMark: 1024 * 1024 }))
-      size += (await file.write(bytes as Buffer, 0, undefined, size)).bytesWritten;
-    await file.truncate(size);
-  } finally {
-    await file.close();
-  }
 }
 
 const namesOf = (holders: Holder[]) => [...new Set(holders.map(({ program }) => program))];

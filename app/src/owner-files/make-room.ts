@@ -3,11 +3,12 @@
  * on the same disk. So the largest new or grown files of agents are deleted for good.
  */
 import { dirname, join } from 'node:path';
+import { writeInPlace } from '../foundation/copy-file.ts';
 import { lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { isDatabase } from './databases.ts';
-import { waysBack, writeInPlace } from './files-in-use.ts';
+import { waysBack } from './files-in-use.ts';
 import { savedCopy } from './point-store.ts';
 import { liesBehindLink, planRestore, type Restorable } from './restore-plan.ts';
 import { stateNow, type FileChange } from './step-changes.ts';

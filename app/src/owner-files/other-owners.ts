@@ -11,6 +11,7 @@ import {
   listWith,
   type Attributes,
 } from '../foundation/file-attributes.ts';
+import { isOnNetwork } from '../foundation/mounts.ts';
 
 /** The mode, account and group of a file or folder. Older restore points don't have all of them. */
 export interface Owned {
@@ -63,7 +64,7 @@ export async function giveTo(
   path: string,
   owned: Owned,
   attributes: Attributes = {},
-  setMode = (mode: number) => chmod(path, mode),
+  setMode = (mode: number) => changeMode(path, mode),
 ) {
   const before = await lstat(path);
   // group and account are set separately, since this account may often change only the group
@@ -80,6 +81,15 @@ export async function giveTo(
   // gives the group the rights of the former account
   await setMode(modeBack(owned, present));
 }
+
+/** Sets a file's mode if it differs: only the file's owner may do that. */
+async function changeMode(path: string, mode: number) {
+  if (((await lstat(path)).mode & MODE) !== mode) await chmod(path, mode);
+}
+
+/** Whether this account can give a file its old date. Computers in a network may call the same account otherwise. */
+export const mayDate = (path: string, { uid }: { uid: number }) =>
+  [0, undefined, uid].includes(process.getuid?.()) || isOnNetwork(path);
 
 const withoutList = ({ [ACCESS_LIST]: _, ...others }: Attributes = {}) => others;
 

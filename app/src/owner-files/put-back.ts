@@ -1,6 +1,7 @@
 /** Writes a restore into the owner's folder. If one file fails, the others are still restored. */
 import { dirname, join } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
+import { writeInPlace } from '../foundation/copy-file.ts';
 import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, INHERITED_LIST } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
@@ -10,7 +11,7 @@ import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts'
 import { bringBackOther, otherDifferences, wasThere } from './links-and-folders.ts';
 import { dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './databases.ts';
 import { discard, recycle } from './discard.ts';
-import { waysBack, writeInPlace, type WayBack } from './files-in-use.ts';
+import { waysBack, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
 import { foldersAbove, isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import {
@@ -26,7 +27,7 @@ import {
 } from './point-store.ts';
 import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
-import { giveTo, isOwnedSo, modeBack, type Owned } from './other-owners.ts';
+import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners.ts';
 import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { isCheckout } from './repositories.ts';
@@ -275,7 +276,8 @@ async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<bo
     await stat(savedCopy(point.id, rel)),
   ];
   if (!present?.isFile() || !isOwnedSo(ownedAs(point, rel, saved), present)) return false;
-  return isSameTime(present, saved) && !(await liesBehindLink(folder, rel));
+  const isDated = isSameTime(present, saved) || !mayDate(join(folder, rel), present);
+  return isDated && !(await liesBehindLink(folder, rel));
 }
 
 interface HowBack {
@@ -338,7 +340,8 @@ async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   const present = await unlessMissing(lstat(path));
   if (!present?.isFile()) return;
   const held = undoCopy ? await unlessMissing(stat(undoCopy)) : undefined;
-  if (held?.size !== present.size || !isSameTime(held, present)) await recycle(path);
+  if (held?.size === present.size && isSameTime(held, present)) return;
+  if (!(await recycle(path))) throw new Error('its present version could not be kept');
 }
 
 /** Removes the folders that came with a new file, if they are empty, except those in `kept`. */

@@ -35,7 +35,7 @@ import {
 } from './owners-changes.ts';
 import { haveMovedLines } from './moved-lines.ts';
 import { isOfCommits } from './repositories.ts';
-import { isOwnedSo } from './other-owners.ts';
+import { isOwnedSo, mayDate } from './other-owners.ts';
 import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
 import { databaseBeside, fileSetOf, namesOfFileSets } from './file-sets.ts';
 import { catchUp } from './step-watch.ts';
@@ -159,7 +159,12 @@ export async function planRestore(
     else {
       const [present, saved] = await Promise.all([lstat(join(folder, rel)), stat(savedCopy(point.id, rel))]);
       if (!isOwnedSo(ownedAs(point, rel, saved), present)) besides.push({ rel, does: 'replace' });
-      else if (!isSameTime(present, saved) && !databases.has(rel) && belongsTo(rel) === undefined)
+      else if (
+        !isSameTime(present, saved) &&
+        mayDate(join(folder, rel), present) &&
+        !databases.has(rel) &&
+        belongsTo(rel) === undefined
+      )
         dated.push({ rel, does: 'replace' });
     }
   });
