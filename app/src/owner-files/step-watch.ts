@@ -100,6 +100,11 @@ const BLOCK = 512;
 const PAGE = 4096;
 /** Programs hardly ever write smaller files through mapped memory. */
 const LARGE = 64 * 1024;
+/**
+ * How many of the files that other accounts' programs may write are looked after if they are no databases. A list to which
+ * a server adds lines is among the latest.
+ */
+const MOST_SHARED = 100;
 const MODE = 0o7777;
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
@@ -146,7 +151,7 @@ interface Watched {
   seenAt: number;
   /** When each file was last written, or moved here, in milliseconds since 1970. Programs can't set this time. */
   touchedAt: Map<string, number>;
-  /** Files that other accounts' programs may write and that may be databases, judged by their size. */
+  /** Files that other accounts' programs may write; see `sharedAmong`. */
   sharedFiles: string[];
   /** The disks that were mounted inside the folder, by path. */
   disks: Map<string, string>;
@@ -728,8 +733,13 @@ function touchedAmong(files: SurveyedFile[]): Map<string, number> {
   return touched;
 }
 
+/** Files that other accounts' programs may write, the latest first. Of the older ones only those that may be databases. */
 const sharedAmong = (files: SurveyedFile[]) =>
-  files.filter((file) => hasWholePages(file.size) && isShared(file)).map(({ rel }) => rel);
+  files
+    .filter(isShared)
+    .sort((a, b) => b.mtimeMs - a.mtimeMs)
+    .filter(({ size }, at) => at < MOST_SHARED || hasWholePages(size))
+    .map(({ rel }) => rel);
 
 /** The paths of the files, and when each was last written or moved. */
 const placesOf = ({ folder, touchedAt }: Watched) =>
@@ -949,10 +959,10 @@ async function keptVersion(
 
 /** Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. */
 async function holdOpenFiles(it: Watched, point: string) {
-  const databases: string[] = [];
-  for (const rel of it.sharedFiles)
-    if (await isDatabase(join(it.folder, rel))) databases.push(join(it.folder, rel));
-  for (const place of [...(await ownersOpenFiles(it.folder)), ...(await openToOthers(databases))]) {
+  const shared: string[] = [];
+  for (const [at, rel] of it.sharedFiles.entries())
+    if (at < MOST_SHARED || (await isDatabase(join(it.folder, rel)))) shared.push(join(it.folder, rel));
+  for (const place of [...(await ownersOpenFiles(it.folder)), ...(await openToOthers(shared))]) {
     const rel = pathBelow(it.folder, place);
     if (it.held.has(rel) || besideJournal(rel) || !(await stateNow(place))) continue;
     const path = laterCopy(point);
