@@ -60,6 +60,9 @@ test('changes show line by line, remarks leave as one message, a file is undone,
   await prices.locator('.wd-undo').dblclick();
   await app.text('#activity-text').toMatch(/^This file has changed since/);
   expect(readFolder(folder)['practice-prices.csv']).toBe('Dana’s own');
+  // the question stays while the app reads the changes again
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await prices.getByText('changed since').waitFor();
   await prices.getByRole('button', { name: 'Undo anyway' }).click();
   await app.text('.wd-head').toContain('2 files changed');
   expect(readFolder(folder)).toMatchObject({

@@ -61,6 +61,7 @@ export function fileRow(file: WorkChange) {
   }
 
   function paint(now: WorkChange) {
+    const isNews = JSON.stringify(now) !== JSON.stringify(file);
     file = now;
     const { status } = file;
     element.className = `wd-file ${status}`;
@@ -71,7 +72,8 @@ export function fileRow(file: WorkChange) {
       file.unknown ? lostMark() : '',
       file.binary || file.unknown ? '' : lineCounts(file),
     );
-    undo.startOver();
+    // if the owner was just asked because others have changed the file too, the question stays
+    if (isNews && !file.others) undo.startOver();
     void readLines();
   }
   return { element, paint };
