@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder, readFolder } from '../../../tests/support/folders.ts';
 import { atomicWrite, removeKnown } from './atomic-write.ts';
-import { link } from './exact-names.ts';
+import { link, rename } from './exact-names.ts';
 import { sha256 } from './file-digest.ts';
 import { findProgram } from './find-program.ts';
 import { ChangedSince } from './known-replace.ts';
@@ -58,6 +58,18 @@ describe.each(['exchanging names', 'stepping aside', ...refusals.keys()])('%s', 
     await expect(write('third')).rejects.toThrow(ChangedSince);
     expect(readFolder(folder)).toEqual({ 'a b': 'owner', kept: 'first' });
   });
+});
+
+test('a file is replaced also on a disk that rounds the times of files that it renames', async () => {
+  vi.mocked(findProgram).mockReturnValue(undefined);
+  onTestFinished(() => void vi.mocked(findProgram).mockReset());
+  vi.mocked(rename).mockImplementationOnce(async (from, to) => {
+    renameSync(from, to);
+    utimesSync(to, 1000, 1000);
+  });
+  const folder = makeFolder({ page: 'first', kept: 'first' });
+  await atomicWrite(join(folder, 'page'), 'second', { overwrite: true, kept: join(folder, 'kept') });
+  expect(readFolder(folder)).toEqual({ page: 'second', kept: 'first' });
 });
 
 test.runIf(process.platform === 'linux')('a file that a program is writing to is not replaced', async () => {

@@ -148,7 +148,8 @@ async function replaceByStepping(temporary: string, place: string, kept: string)
   }
   const note = filesAside.note({ aside, place });
   await rename(place, aside);
-  const isKnown = versionOf(aside) === before;
+  // some encrypted folders round a file's time when it is renamed, so the content decides then
+  const isKnown = versionOf(aside) === before || (await sha256File(aside)) === (await sha256File(kept));
   const isPlaced = await unlessTaken(placeAsNew(isKnown ? temporary : aside, place));
   await rm(aside, { force: true });
   note.drop();
