@@ -564,6 +564,25 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   expect(plan.filter(({ yours }) => !yours)).toEqual([]);
 });
 
+test('pictures and documents keep the names that an agent gave them if the owner’s page or library knows them by these', async () => {
+  const saved = { 'page.html': 'IMG_1.jpg IMG_2.jpg', 'IMG_1.jpg': 'the oven', 'IMG_2.jpg': 'rolls' };
+  const { at, folder, agentRuns, planOf, newest } = await setUp(saved);
+  await agentRuns(() => {
+    renameSync(at('IMG_1.jpg'), at('our oven.jpg'));
+    renameSync(at('IMG_2.jpg'), at('rolls.jpg'));
+    fillFolder(folder, { 'page.html': 'our%20oven.jpg' });
+  });
+  fillFolder(folder, { 'page.html': 'our%20oven.jpg, new!' });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
+    'recreate IMG_1.jpg maybe',
+    'recreate IMG_2.jpg undefined',
+    'remove our oven.jpg maybe',
+    'replace page.html yes',
+    'remove rolls.jpg undefined',
+  ]);
+});
+
 test('an encrypted safe or a turned photo stays as the owner left it, although its size and date don’t change', async () => {
   const { at, agentRuns, planOf, newest } = await setUp({ note: 'old', safe: '' });
   function fillSafe(text: string) {

@@ -34,6 +34,7 @@ import {
   type OwnersWork,
 } from './owners-changes.ts';
 import { haveMovedLines } from './moved-lines.ts';
+import { namedAnew, type Renamed } from './renamed-files.ts';
 import { isOfCommits } from './repositories.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
 import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
@@ -269,6 +270,7 @@ export async function planRestore(
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
   await keepMovedLines(target, files, newer);
+  await keepNewNames(target, files, newer);
   const isReverted = new Set(reverted.map(({ rel }) => rel));
   if (reverted.length)
     files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];
@@ -410,6 +412,37 @@ async function keepMovedLines(
   const staying = all.filter(({ file, saved }) => file.yours && saved);
   const taken = all.filter(({ file }) => !file.yours);
   for (const { file } of await haveMovedLines(taken, staying)) file.yours = 'maybe';
+}
+
+/** Marks files that an agent has renamed if a file that stays calls them by their new names: see `renamed-files.ts`. */
+async function keepNewNames(
+  { point, folder }: Restorable,
+  files: PlannedFile[],
+  newer: ReadonlyMap<string, string>,
+) {
+  const staying = files.filter(({ rel, does, yours }) => yours && does !== 'recreate' && !newer.has(rel));
+  const gone = files.filter(({ does, yours }) => does === 'recreate' && !yours);
+  const made =
+    staying.length && gone.length ? files.filter(({ does, yours }) => does === 'remove' && !yours) : [];
+  if (!made.length) return;
+  const copies = new Map(gone.map((file) => [newer.get(file.rel) ?? savedCopy(point.id, file.rel), file]));
+  const copiesBySize = await bySize([...copies.keys()]);
+  const digestOf = digestsOnce();
+  const renamed: (Renamed & { files: PlannedFile[] })[] = [];
+  for (const file of made) {
+    const place = join(folder, file.rel);
+    for (const copy of copiesBySize.get(await sizeOf(place)) ?? []) {
+      const old = copies.get(copy)!;
+      if ((await digestOf(copy)) === (await digestOf(place)))
+        renamed.push({ from: old.rel, to: file.rel, files: [old, file] });
+    }
+  }
+  const isSaved = new Set(point.manifest);
+  for (const { rel } of renamed.length ? staying : []) {
+    const versions = { present: join(folder, rel), saved: isSaved.has(rel) ? savedCopy(point.id, rel) : '' };
+    for (const { files } of await namedAnew(renamed, versions))
+      for (const file of files) file.yours = 'maybe';
+  }
 }
 
 /**
