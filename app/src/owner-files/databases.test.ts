@@ -357,6 +357,28 @@ test.runIf(hasPython && process.platform === 'linux').each([
   expect(ordersIn(folder)).toBe('bread rolls');
 });
 
+test.runIf(hasPython && hasOtherDisk)(
+  'a database in use on another disk comes back as it was before an agent moved and then changed it',
+  async () => {
+    const { folder, at } = await placeOnOtherDisk();
+    const pid = await startShop(folder);
+    const change = `import sqlite3; sqlite3.connect('old/shop.db').executescript("UPDATE orders SET name = 'cake'")`;
+    for (const command of ['mkdir old; mv shop.db* old', `/usr/bin/python3 -c "$1"`]) {
+      const end = await beforeStep(folder, origin, {
+        kind: 'run_command',
+        agent_id: 'maya',
+        place: [folder],
+      });
+      execFileSync('/bin/sh', ['-c', command, 'sh', change], { cwd: folder });
+      await end?.();
+    }
+    process.kill(pid, 'SIGKILL');
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    expect(await undo(talk, at('shop.db'), { force: true })).toMatchObject({ ok: true });
+    expect(ordersIn(folder)).toBe('bread');
+  },
+);
+
 test.runIf(hasOtherDisk)('an external disk can be removed after a download to it has ended', async () => {
   const { folder } = await placeOnOtherDisk();
   const download = `exec 3> film.part; trap 'mv film.part film; exit' USR1; while true; do sleep .05; done`;

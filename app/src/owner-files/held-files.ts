@@ -218,7 +218,13 @@ export async function writtenByAnybody(paths: string[]): Promise<Set<string>> {
 export async function keepDeleted(path: string): Promise<boolean> {
   const own = openFiles.get(path);
   if (!own) return true;
-  if ((await heldFacts(path))?.isElsewhere && !(await isDatabase(nameOf(own.parts.get('')!)))) {
+  // a database was only moved if its journal was moved with it
+  const [journal, left] = [
+    await heldFacts(path, '-wal'),
+    await lstat(`${own.place}-wal`).catch(() => undefined),
+  ];
+  const isJournalApart = journal && (!journal.isElsewhere || (left && fileId(left) === fileId(journal)));
+  if ((await heldFacts(path))?.isElsewhere && !isJournalApart) {
     await close(path);
     return false;
   }
