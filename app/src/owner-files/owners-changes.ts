@@ -1,8 +1,8 @@
 /** Tells the owner's changes from those of agents. Changes by this app count as an agent's. */
-import { join } from 'node:path';
-import { lstat } from '../foundation/exact-names.ts';
+import { dirname, join, resolve } from 'node:path';
+import { lstat, readFile } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { isFolder, isThere } from '../foundation/file-errors.ts';
+import { isFolder, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
@@ -141,12 +141,31 @@ async function deletedVersions(since: number) {
 
 export const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
 
-/** Returns a test: whether a repository in the folder was made by a program of an agent. */
-export async function repositoriesOfAgents(folder: string, since: number): Promise<(rel: string) => boolean> {
-  const made = new Set<string>();
-  for (const { folder: place, repositories = [], beside } of await changesSince(since, () => true))
-    for (const rel of beside ? [] : repositories) made.add(join(place, rel));
-  return (rel) => made.has(join(folder, rel));
+/**
+ * Returns a test: whether a repository in the folder was made by a program of an agent, or is a `.git` file that a restore
+ * has brought back and nobody has committed there since.
+ */
+export async function repositoriesOfAgents(
+  folder: string,
+  since: number,
+): Promise<(rel: string) => Promise<boolean>> {
+  /** By path, when a restore brought back the `.git` file. */
+  const made = new Map<string, number>();
+  for (const step of await changesSince(since, () => true))
+    for (const rel of step.beside ? [] : (step.repositories ?? []))
+      made.set(join(step.folder, rel), isByOwner(step) ? step.at : Infinity);
+  return async (rel) => {
+    const place = join(folder, rel);
+    return (made.get(place) ?? -Infinity) > (await lastCommitBeside(place));
+  };
+}
+
+/** When somebody last committed or checked something out where a `.git` file leads; 0 for a folder. */
+async function lastCommitBeside(place: string): Promise<number> {
+  const text = String(await readFile(place).catch(() => ''));
+  const elsewhere = /^gitdir: (.+)/.exec(text)?.[1];
+  const log = elsewhere && resolve(dirname(place), elsewhere, 'logs/HEAD');
+  return (log && (await unlessMissing(lstat(log)))?.mtimeMs) || 0;
 }
 
 /** Whether anything else than agents' writes has changed one of the files since the time `since`. */

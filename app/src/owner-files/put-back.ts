@@ -219,7 +219,9 @@ export async function putBack(
     ),
     async (rel): Promise<[string, string]> => [rel, await markAt(folder, rel, Boolean(repositoryOf(rel)))],
   );
-  if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks });
+  // a `.git` file only leads to commits elsewhere, so it can go again when the owner takes back this restore
+  const repositories = marked.filter((rel) => settings.has(rel) && repositoryOf(rel) === rel);
+  if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories });
   return {
     ok: failed.length === 0,
     id: point.id,

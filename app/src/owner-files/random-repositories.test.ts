@@ -204,7 +204,10 @@ const KNOWN = `
   shared: script edit b, owner commit, script reset-mixed: restore 1
   top: agent back: restore and back 0
   top: agent stage b, meanwhile commit, agent back: restore 0
-  submodule: agent edit a, owner commit, run agent edit a: restore 0`;
+  submodule: agent edit a, owner commit, run agent edit a: restore 0
+  submodule: script remove-submodule: restore and back 0
+  submodule: script remove-submodule, owner go-back a, owner commit: restore 0
+  two trees: agent delete-all: restore and back 0`;
 
 const run = promisify(execFile);
 const ENVIRONMENT = {

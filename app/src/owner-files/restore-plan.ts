@@ -498,7 +498,8 @@ async function asNewRepositories(rels: string[], files: PlannedFile[], { point, 
   const isAgents = rels.length ? await repositoriesOfAgents(folder, point.at_ms) : undefined;
   return mapFewAtOnce(MOST_AT_ONCE, rels, async (rel): Promise<PlannedFile> => {
     const beside = join(dirname(rel), sep).replace(/^\.?[/\\]/, '');
-    const isOwners = !isAgents?.(rel) || files.some((file) => file.yours && file.rel.startsWith(beside));
+    const isOwners =
+      !(await isAgents?.(rel)) || files.some((file) => file.yours && file.rel.startsWith(beside));
     const seen = await versionMark(join(folder, rel));
     return { rel, does: 'remove', seen, ...(isOwners && { yours: 'maybe' }) };
   });
