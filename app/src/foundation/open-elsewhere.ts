@@ -4,13 +4,27 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { inHex, systemsPerl } from './file-attributes.ts';
 
-/** Linux never gives a lease on another account's file, so such a file counts as open. */
+/**
+ * Linux never gives a lease on another account's file. So such a file counts as open while any program of that account
+ * runs, or one that serves folders to other computers.
+ */
 const SCRIPT = `
 $SIG{IO} = 'IGNORE';
+my %at_work;
+sub is_at_work {
+  for my $status (%at_work ? () : glob '/proc/[0-9]*/status') {
+    open my $facts, '<', $status or next;
+    my $text = join '', <$facts>;
+    $at_work{$1} = 1 if $text =~ /^Uid:\\s+\\d+\\s+(\\d+)/m;
+    $at_work{all} = 1 if $text =~ /^Name:\\s+(smbd|nfsd)$/m;
+  }
+  return $at_work{all} || $at_work{$_[0]};
+}
 while (my $name = <STDIN>) {
   chomp $name;
   open my $file, '<', pack 'H*', $name or next;
-  print $name, "\\n" if !fcntl($file, 1024, 0) and $! == 11 || $! == 13;
+  my $is_refused = !fcntl $file, 1024, 0;
+  print $name, "\\n" if $is_refused and $! == 11 || $! == 13 && is_at_work((stat $file)[4]);
 }`;
 
 /** Those of `files` into which some program may be writing. Empty on other systems than Linux. */
