@@ -207,10 +207,15 @@ test('a signed contract becomes a template without its customer; a stranger gets
   await card.locator('summary', { hasText: 'Edit template and revisions' }).click();
   await within('Edit template');
   await screen.getByLabel('Contract title').fill('Flour, every week');
+  const list = holdNext(app, 'GET /api/contracts/workspaces/{wid}/templates');
   await press(app, 'Save new template revision');
   const renamed = screen.locator('article', { hasText: 'Flour, every week' });
+  const compare = renamed.getByRole('button', { name: 'Compare with current revision' });
+  await renamed.getByText('Revision 2').waitFor(SLOW);
+  await expect.poll(() => compare.count(), SLOW).toBe(0); // it would compare the newest revision with itself
+  list();
   // the part of the card with this button was open before the owner edited the template, and still is
-  await renamed.getByRole('button', { name: 'Compare with current revision' }).click(SLOW);
+  await compare.click(SLOW);
   await app.text('.ct-compare').toContain('Contract title · Changed');
 
   await renamed.locator('summary', { hasText: 'Public signing link' }).click();
@@ -265,8 +270,9 @@ test('each role has its own controls; another system makes a contract and verifi
   await screen.getByLabel('Enable integration').check();
   // "Refresh" keeps choices that the owner hasn't saved
   const reads = () => platform.requests('GET /api/contracts/workspaces/{wid}/webhook').length;
+  const before = reads();
   await page.locator('#btn-embed-reload').click();
-  await expect.poll(reads).toBe(2);
+  await expect.poll(reads).toBeGreaterThan(before);
   await press(app, 'Save integration');
   const secret = await screen.locator('.ns-secret code', { hasText: 'cws_' }).innerText(SLOW);
 

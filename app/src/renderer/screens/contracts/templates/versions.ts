@@ -38,12 +38,13 @@ export function versionsView(shell: Shell, template: () => Template) {
     () => [versions, [...compared], template().revision, template().archived, shell.canEdit()],
     () =>
       versions.map(({ revision, name }) => {
-        const isOther = revision !== template().revision;
+        // after a change, the newest revision may be listed here before the template itself is up to date
+        const isEarlier = revision < template().revision;
         const changes = compared.get(revision);
         return h(
           '.ns-card.ns-stack',
           h('h4', `${t('Revision')} ${revision} · `, h('bdi', name)),
-          isOther &&
+          isEarlier &&
             h(
               '.ns-row',
               shell.canEdit() &&
