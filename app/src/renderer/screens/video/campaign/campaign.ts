@@ -230,12 +230,16 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     const costOf = ({ perVideo, concepts, jobs }: Pick<Work, 'perVideo' | 'concepts' | 'jobs'>) => ({
       ...{ perVideo, videos: conceptsToOrder(concepts, jobs).map(({ id }) => id) },
     });
-    await choices;
+    let told: Awaited<ReturnType<typeof routes.open>> | undefined;
+    let saved: typeof choices;
+    do {
+      await (saved = choices);
+      told = work.id ? await routes.open(work.id).catch(() => undefined) : undefined;
+    } while (saved !== choices); // the answer may lack what the owner has chosen meanwhile
     let now = work;
     return isAsShown(box, {
       seen: costOf(work),
       async read() {
-        const told = work.id ? await routes.open(work.id).catch(() => undefined) : undefined;
         if (!told) return costOf(work);
         const statusOf = (concept: Concept) =>
           told.concepts.find(({ id }) => id === concept.id)?.status ?? concept.status;
