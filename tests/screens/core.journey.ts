@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, press } from '../support/screens.ts';
 
 const START = 'POST /api/agents/{agent}/chat/start';
 const SPEAK = 'POST /api/agents/core/speak';
+const EVENTS = 'GET /api/agents/{agent}/runs/{run}/events';
 
 const said = '.core-said';
 const tile = '.core-tile';
@@ -23,8 +25,10 @@ test('a typed request gets a receipt, one answer that is spoken once, and comes 
   const app = await sharedApp();
   const { page, platform } = app;
   await openCore(app);
+  const answers = [EVENTS, `${EVENTS}/stream`].map((route) => holdNext(app, route));
   await ask(app, 'How did yesterday go?\nIn *short*.');
   await app.text('.core-saying .passing').toBe('Got it. I’ll see who can help.');
+  for (const arrive of answers) arrive();
   await app
     .texts(`${said}.answer p`)
     .toEqual([
