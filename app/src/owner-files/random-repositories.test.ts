@@ -219,7 +219,7 @@ const ENVIRONMENT = {
 
 /**
  * Prints the folder with the commits, the branches and the like, then what is checked out and staged, then all objects to
- * which these lead.
+ * which these lead. A submodule's commits are also there without its folder.
  */
 const LOOK = `
   git rev-parse --path-format=absolute --git-common-dir --git-dir
@@ -228,7 +228,10 @@ const LOOK = `
   echo ----; {
     git rev-list --objects --all HEAD $(git stash list --format=%H)
     git ls-files --stage | cut -c 8-47
-  } | cut -c 1-40 | sort -u | git cat-file --batch; true`;
+  } | cut -c 1-40 | sort -u | git cat-file --batch
+  for module in "$(git rev-parse --git-common-dir)"/modules/*; do
+    export GIT_DIR="$module"; git rev-list --objects --all 2>/dev/null | cut -c 1-40 | git cat-file --batch 2>/dev/null
+  done; true`;
 
 interface Look {
   /** Those of the asked folders in which git finds a repository. */
