@@ -564,6 +564,23 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   expect(plan.filter(({ yours }) => !yours)).toEqual([]);
 });
 
+test('a letter that an agent has fetched is asked about, but not one that it has only moved', async () => {
+  const letter = (text: string) => `Received: from mill.example\nSubject: Order\n\n${text}\n`;
+  const { at, folder, agentRuns, planOf, newest } = await setUp({
+    'inbox/1': letter('two loaves'),
+    'inbox/3': letter('no loaves'),
+  });
+  await agentRuns(() => {
+    fillFolder(folder, { 'inbox/2': letter('ten loaves'), 'archive/': '', report: 'by Maya' });
+    renameSync(at('inbox/1'), at('archive/1'));
+    rmSync(at('inbox/3'));
+  });
+  const plan = await planOf(await newest());
+  expect(plan.filter(({ yours }) => yours)).toMatchObject([{ rel: 'inbox/2', yours: 'maybe' }]);
+  await restore(await newest());
+  expect((await planOf(await newest())).filter(({ yours }) => yours)).toEqual([]);
+});
+
 test('pictures and documents keep the names that an agent gave them if the owner’s page or library knows them by these', async () => {
   const saved = { 'page.html': 'IMG_1.jpg IMG_2.jpg', 'IMG_1.jpg': 'the oven', 'IMG_2.jpg': 'rolls' };
   const { at, folder, agentRuns, planOf, newest } = await setUp(saved);

@@ -34,6 +34,7 @@ import {
   type OwnersWork,
 } from './owners-changes.ts';
 import { haveMovedLines } from './moved-lines.ts';
+import { isReceivedLetter } from './received-letters.ts';
 import { namedAnew, type Renamed } from './renamed-files.ts';
 import { isOfCommits } from './repositories.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
@@ -271,6 +272,7 @@ export async function planRestore(
   await keepMovedVersions(target, files, { newer, movedAway, owners });
   await keepMovedLines(target, files, newer);
   await keepNewNames(target, files, newer);
+  await keepReceivedLetters(target, files, newer);
   const isReverted = new Set(reverted.map(({ rel }) => rel));
   if (reverted.length)
     files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];
@@ -442,6 +444,32 @@ async function keepNewNames(
     const versions = { present: join(folder, rel), saved: isSaved.has(rel) ? savedCopy(point.id, rel) : '' };
     for (const { files } of await namedAnew(renamed, versions))
       for (const file of files) file.yours = 'maybe';
+  }
+}
+
+/**
+ * Marks letters that have come in while an agent's program ran, perhaps because it has fetched the mail: once they are
+ * gone here, mail programs delete them on the server too. Leaves out those that agents have only moved.
+ */
+async function keepReceivedLetters(
+  { point, folder }: Restorable,
+  files: PlannedFile[],
+  newer: ReadonlyMap<string, string>,
+) {
+  const ofRestore = new Set(point.brought_back);
+  const letters: PlannedFile[] = [];
+  for (const file of files) {
+    const isNew = file.does === 'remove' && !file.yours && !ofRestore.has(file.rel);
+    if (isNew && (await isReceivedLetter(join(folder, file.rel)))) letters.push(file);
+  }
+  const back = letters.length ? files.filter(({ does }) => does !== 'remove') : [];
+  const copies = await bySize(back.map(({ rel }) => newer.get(rel) ?? savedCopy(point.id, rel)));
+  const digestOf = digestsOnce();
+  for (const file of letters) {
+    const place = join(folder, file.rel);
+    const alike = copies.get(await sizeOf(place)) ?? [];
+    const isSame = async (copy: string) => (await digestOf(copy)) === (await digestOf(place));
+    if (!(await anyOf(alike, isSame))) file.yours = 'maybe';
   }
 }
 
