@@ -50,9 +50,10 @@ export function uploading(review: Review, paint: () => void) {
     const item = itemNow();
     const files = item?.kind === 'carousel' ? chosen : chosen.slice(0, 1);
     if (!item || !files.length || state.progress !== undefined) return;
-    const facts = await Promise.all(files.map(readMediaFacts));
-    const problems = facts.flatMap((one) =>
-      mediaProblems(one, state.catalog, item).map((problem) => ({
+    const reading = Promise.all(files.map(readMediaFacts));
+    const catalog = await loadLimits(hub.calls.limits); // the owner may be faster than the first reading of it
+    const problems = (await reading).flatMap((one) =>
+      mediaProblems(one, catalog, item).map((problem) => ({
         ...problem,
         file: files.length > 1 ? one.name : '',
       })),
