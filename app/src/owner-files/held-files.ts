@@ -9,7 +9,7 @@ import { linkOver } from '../foundation/atomic-write.ts';
 import { chmod, link, lstat, open, readlink, rename, rm } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { versionOf } from '../foundation/known-replace.ts';
-import { isByProgram } from '../foundation/mounts.ts';
+import { isByProgram, isOnNetwork } from '../foundation/mounts.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
 import { fileId, filesWrittenBelow, ownersWriters } from '../foundation/programs-using-files.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -259,7 +259,9 @@ async function copyOne(path: string, file: OpenFile) {
   const names = [...parts.values()].map(nameOf);
   // asked before the copy, so that the last copy has all that was written
   const isWritten =
-    (await openForWriting(names)).size > 0 || (await ownersWriters([place], { isDeleted: true })).size > 0;
+    (await ownersWriters([place], { isDeleted: true })).size > 0 ||
+    // in a folder on another computer, each file may seem to belong to another account, and so to be open for ever
+    (!isOnNetwork(place) && (await openForWriting(names)).size > 0);
   const seen = await stateOf(file);
   if (seen !== deleted.copied) {
     const fresh = `${path}.new`;

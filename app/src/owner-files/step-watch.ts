@@ -13,7 +13,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
-import { changedAt, disksBelow, hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
+import { changedAt, disksBelow, hasExactTimes, sharesBlocks, isOnNetwork } from '../foundation/mounts.ts';
 import { isShared, openToOthers, writtenByOthers } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -960,8 +960,10 @@ async function keptVersion(
 /** Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. */
 async function holdOpenFiles(it: Watched, point: string) {
   const shared: string[] = [];
+  // in a folder on another computer, accounts have other numbers, so nothing tells whose programs could have a file open
+  const mostShared = isOnNetwork(it.folder) ? 0 : MOST_SHARED;
   for (const [at, rel] of it.sharedFiles.entries())
-    if (at < MOST_SHARED || (await isDatabase(join(it.folder, rel)))) shared.push(join(it.folder, rel));
+    if (at < mostShared || (await isDatabase(join(it.folder, rel)))) shared.push(join(it.folder, rel));
   for (const place of [...(await ownersOpenFiles(it.folder)), ...(await openToOthers(shared))]) {
     const rel = pathBelow(it.folder, place);
     if (it.held.has(rel) || besideJournal(rel) || !(await stateNow(place))) continue;
