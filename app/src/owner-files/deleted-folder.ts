@@ -1,7 +1,7 @@
 /** Tells a folder that was deleted from one that was renamed or removed with its disk. */
 import { dirname, join } from 'node:path';
 import { access, constants, entriesOf, lstat, stat } from '../foundation/exact-names.ts';
-import { isThere } from '../foundation/file-errors.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isSameDisk, mountedAt } from '../foundation/mounts.ts';
 import { realPath } from '../foundation/real-path.ts';
 
@@ -44,6 +44,13 @@ export async function isDeleted({ folder, folder_born, folder_inode }: FolderIde
   }
   return mayWrite;
 }
+
+/** Whether the system can't say if the folder exists, as when the connection to another computer is lost. */
+export const isOutOfReach = (path: string): Promise<boolean> =>
+  unlessMissing(stat(path)).then(
+    () => false,
+    () => true,
+  );
 
 /** The real path of a folder; empty if there is no folder at this path. */
 export async function realFolder(path: string): Promise<string> {

@@ -11,7 +11,7 @@ import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../sh
 import { otherDifferences, wasThere } from './links-and-folders.ts';
 import { uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
-import { isDeleted, isDiskAway, realFolder } from './deleted-folder.ts';
+import { isDeleted, isDiskAway, isOutOfReach, realFolder } from './deleted-folder.ts';
 import {
   foldersAbove,
   isAfter,
@@ -71,7 +71,7 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
   const point = await readPoint(id);
   if (!point) return { ok: false, reason: 'no_such_point' };
   if (!point.covered || !point.manifest) return { ok: false, reason: 'not_covered', skipped: point.skipped };
-  if (isDiskAway(point)) return { ok: false, reason: 'disk_away' };
+  if (isDiskAway(point) || (await isOutOfReach(point.folder))) return { ok: false, reason: 'disk_away' };
   const folder = (await realFolder(point.folder)) || ((await isDeleted(point)) && point.folder);
   if (!folder) return { ok: false, reason: 'folder_gone' };
   const away = disksAway(point);
