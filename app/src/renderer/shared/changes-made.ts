@@ -10,9 +10,14 @@ export function countChange(method: string, answer: Promise<unknown>) {
   answer.then(count, count);
 }
 
-/** Reads, and once more if the owner has changed something meanwhile, which the first answer may not contain. */
+/** While one change follows another, the last answer is shown after so many readings: each change leads to another. */
+const MOST_READINGS = 4;
+
+/** Reads, and again while the owner's changes are answered meanwhile: the answer may not contain them. */
 export async function readUpToDate<Answer>(load: () => Promise<Answer>, isWanted: () => boolean) {
-  const before = changes;
-  const first = await load();
-  return before === changes || !isWanted() ? first : load();
+  for (let count = 1; ; count++) {
+    const before = changes;
+    const answer = await load();
+    if (before === changes || count === MOST_READINGS || !isWanted()) return answer;
+  }
 }

@@ -49,15 +49,24 @@ test('a refusal is an answer, one without a body too, and an abort doesn’t wai
   await expect(waiting).rejects.toMatchObject({ name: 'AbortError', message: 'The operation was aborted.' });
 });
 
-test('what was requested before a change and arrives after it is read again', async () => {
+test('what was requested before a change and arrives after it is read again, also if that happens again', async () => {
   const answer = { status: 200, statusText: '', headers: {}, body: bytes('') };
-  webScreenFetch.mockResolvedValue(answer);
-  const read = vi.fn(() => platformFetch('/api/list'));
-  let arrive = (_answer: typeof answer) => {};
-  webScreenFetch.mockReturnValueOnce(new Promise((resolve) => (arrive = resolve)));
-  const reading = readUpToDate(read, () => true);
-  await platformFetch('/api/list/1', { method: 'DELETE' });
-  arrive(answer);
+  const arrivals: (() => void)[] = [];
+  const late = () => new Promise((resolve) => arrivals.push(() => resolve(answer)));
+  webScreenFetch.mockImplementation(({ method = 'GET' }) =>
+    method === 'GET' ? late() : Promise.resolve(answer),
+  );
+  const reading = readUpToDate(
+    () => platformFetch('/api/list'),
+    () => true,
+  );
+  for (const count of [1, 2]) {
+    await expect.poll(() => arrivals.length).toBe(count);
+    await platformFetch(`/api/list/${count}`, { method: 'DELETE' });
+    arrivals.at(-1)!();
+  }
+  await expect.poll(() => arrivals.length).toBe(3);
+  arrivals.at(-1)!();
   await reading;
-  expect(read).toHaveBeenCalledTimes(2);
+  expect(arrivals).toHaveLength(3);
 });
