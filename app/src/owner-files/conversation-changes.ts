@@ -154,7 +154,7 @@ export async function difference(whose: Whose, id: string): Promise<WorkDifferen
 export function undo(whose: Whose, id: string, { force = false } = {}): Promise<WorkUndone> {
   return inTurn(whose, async () => {
     const lost = (await lostRefs(whose)).get(id);
-    if (lost) return undoLost(id, lost);
+    if (lost) return undoLost(id, lost, force);
     const file = await changedFile(whose, id);
     if (!file) return refusal('not_found');
     const point = await pointHolding(file.before);
@@ -202,13 +202,13 @@ function linesOf(lost: LostRefs[]): Omit<WorkDifference, 'cut'> {
 }
 
 /** Brings back branches, tags and stashes; all that the repository has got since stays. */
-async function undoLost(path: string, lost: LostRefs[]): Promise<WorkUndone> {
+async function undoLost(path: string, lost: LostRefs[], force: boolean): Promise<WorkUndone> {
   let answer: WorkUndone = refusal('backup_gone');
   for (const id of new Set(lost.map(({ point }) => point))) {
     const target = id ? await restorable(id) : undefined;
     if (!target || 'reason' in target) continue;
     const repository = pathBelow(target.folder, path);
-    answer = await undoFromPoint(path, { id, isWanted: (rel) => rel === repository }, false);
+    answer = await undoFromPoint(path, { id, isWanted: (rel) => rel === repository }, force);
     if (!answer.ok) break;
   }
   return answer;

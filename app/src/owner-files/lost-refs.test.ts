@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { fillGitFolder, git, gitEnvironment } from '../../../tests/support/git-folder.ts';
@@ -75,6 +75,34 @@ test('a shared repository beside the folder keeps the commits on which the owner
   expect(await points.restore(saved[0]!.id)).toMatchObject({ ok: true });
   expect(git(shared, 'log', '--format=%s', 'main')).toEqual(['by the owner', 'by Maya', 'Begin']);
   expect(git(shared, 'branch', '--list', 'idea')).toHaveLength(1);
+});
+
+test('a submodule that a script has begun anew is named, and gets its commits back after a question', async () => {
+  const { computer, folder } = await makePlace();
+  const parts = join(folder, 'parts');
+  const file = join(parts, '.git');
+  fillGitFolder(computer.at('library'), { committed: { menu: 'rye' } });
+  fillGitFolder(folder, { committed: { a: 'one' } });
+  const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
+  git(folder, ...add, computer.at('library'), 'parts');
+
+  const request = { ...origin, kind: 'run_command', command: 'sh tidy.sh', cwd: folder, place: [folder] };
+  const end = await beforeStep(folder, origin, request);
+  const findLost = await watchRefs(folder, origin, request);
+  rmSync(file);
+  git(parts, 'init', '-q', '-b', 'main');
+  expect(await findLost?.()).toMatchObject([{ repository: file, point: expect.stringMatching(/^cp_/) }]);
+  await end?.();
+  expect((await changes.changes(talk)).files).toMatchObject([{ path: file, removed: 1 }]);
+
+  git(parts, 'commit', '-q', '--allow-empty', '-m', 'Mine');
+  expect(await changes.undo(talk, file)).toMatchObject({ ok: false, reason: 'changed_since' });
+  expect(await changes.undo(talk, file, { force: true })).toMatchObject({ ok: true });
+  expect(git(parts, 'log', '--format=%s')).toEqual(['Begin']);
+  expect((await changes.changes(talk)).files).toEqual([]);
+  const [beforeUndo] = await points.list();
+  expect(await points.restore(beforeUndo!.id)).toMatchObject({ ok: true });
+  expect(git(parts, 'log', '--format=%s')).toEqual(['Mine']);
 });
 
 /** Begins a shell of the owner's, which the app hasn't started. Returns a function that lets it commit. */

@@ -12,7 +12,7 @@ import { commandsIn, type Command } from '../permissions/command-line.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { onlyReads } from '../permissions/named-files.ts';
 import { programName } from '../permissions/programs.ts';
-import { commitsAround } from '../permissions/repositories-around.ts';
+import { commitsAround, submoduleFileAround } from '../permissions/repositories-around.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
@@ -75,7 +75,10 @@ export async function watchRefs(changedFolder: string, origin: ActionOrigin, req
   const all = await Promise.all(
     repositories.map((repository) => watchRepository(repository, origin, { kind, isOwn })),
   );
-  const watched = all.filter((look) => look !== undefined);
+  const submodules = [...new Set(folders.map(submoduleFileAround))].filter(Boolean);
+  const watched = [...all, ...submodules.map((file) => watchSubmodule(file, origin))].filter(
+    (look) => look !== undefined,
+  );
   if (!watched.length) return undefined;
   return async () => (await Promise.all(watched.map((look) => look()))).filter((lost) => lost !== undefined);
 }
@@ -162,19 +165,42 @@ async function watchRepository(
       await noteChanged([saved.point]);
     if (!lines.length) return undefined;
     const lost = { repository, point: saved.point, lines };
-    const { owner_id = '' } = loadConfig();
-    const { conversation_id } = origin;
-    await noteChanges({
-      folder: dirname(repository),
-      owner_id,
-      conversation_id,
-      lost_refs: lost,
-      files: [],
-    });
+    await noteLost(lost, origin);
     const unreachable: string[] = [];
     for (const line of lines) if (!(await isReachable(line))) unreachable.push(line);
     return unreachable.length ? { ...lost, lines: unreachable } : undefined;
   };
+}
+
+/**
+ * Notices when a command deletes or replaces a submodule's `.git` file. The commits are still in the outer repository
+ * then, but the submodule no longer has them. Call this after `watchRepository`.
+ */
+function watchSubmodule(file: string, origin: ActionOrigin) {
+  const saved = savedByRun.get(`${origin.run_id} ${commitsAround(dirname(file))}`);
+  const lines = [...(saved?.owners.values() ?? [])];
+  if (!lines.length) return undefined;
+  let wasCutOff = false;
+  return async (): Promise<LostRefs | undefined> => {
+    const isCutOff = isFolder(dirname(file)) && (isFolder(file) || !(await isThere(file)));
+    const isNew = isCutOff && !wasCutOff;
+    wasCutOff = isCutOff;
+    if (!isNew) return undefined;
+    const holder = (await allPoints()).find(({ id, covered, folder, run_id }) => {
+      const rel = covered && run_id === origin.run_id && pathBelow(folder, file);
+      return rel && lstatSync(savedCopy(id, rel), { throwIfNoEntry: false })?.isFile();
+    });
+    if (holder) await noteChanged([holder.id]);
+    const lost = { repository: file, point: holder?.id ?? '', lines };
+    await noteLost(lost, origin);
+    return lost;
+  };
+}
+
+async function noteLost(lost: LostRefs, { conversation_id }: ActionOrigin) {
+  const { owner_id = '' } = loadConfig();
+  const folder = dirname(lost.repository);
+  await noteChanges({ folder, owner_id, conversation_id, lost_refs: lost, files: [] });
 }
 
 /** Takes a restore point of the repository, unless an earlier one has all these branches, tags and stashes. */

@@ -207,7 +207,9 @@ const KNOWN = `
   submodule: agent edit a, owner commit, run agent edit a: restore 0
   submodule: script remove-submodule: restore and back 0
   submodule: script remove-submodule, owner go-back a, owner commit: restore 0
-  two trees: agent delete-all: restore and back 0`;
+  two trees: agent delete-all: restore and back 0
+  below: script begin-anew, owner amend, script squash: restore 0
+  submodule: agent begin-anew, owner amend: restore 0`;
 
 const run = promisify(execFile);
 const ENVIRONMENT = {

@@ -420,8 +420,11 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
   for (const file of files) {
     if (PASSING.test(file) || HISTORY.test(file) || UNDER_WAY.test(file)) continue;
     const state = await compare(repository, file);
-    if (state !== 'same')
-      differences.push({ rel: join(rel, file), does: state === 'missing' ? 'recreate' : 'replace' });
+    if (state === 'same') continue;
+    const does = state === 'missing' ? 'recreate' : 'replace';
+    // where the `.git` file of a submodule was
+    const isBegunAnew = !file && (await isThere(join(present, CHECKOUT)));
+    differences.push({ rel: join(rel, file), does, ...(isBegunAnew && { isBegunAnew }) });
   }
   for (const folder of isGit(repository) ? ['hooks', 'info'] : []) {
     for (const { name, isFolder } of await entriesOf(join(present, folder)).catch(() => [])) {

@@ -20,9 +20,19 @@ export function repositoriesAround(folder: string): string[] {
  * That is the folder itself, or one above it, if it is a repository without working files, such as `shop.git`.
  */
 export function commitsAround(folder: string): string {
-  const top = nearest(folder, (each) => existsSync(join(each, '.git')) || holdsCommits(each));
+  const top = gitAround(folder);
   return top && (holdsCommits(top) ? top : commitsBeside(top));
 }
+
+/** The `.git` file of the submodule around a folder, which alone leads from there to its commits; empty if none. */
+export function submoduleFileAround(folder: string): string {
+  const top = gitAround(folder);
+  const [own, data] = top ? [join(top, '.git'), dataBeside(top)] : ['', ''];
+  return data !== own && isFolder(data) && !existsSync(join(data, 'commondir')) ? own : '';
+}
+
+const gitAround = (folder: string) =>
+  nearest(folder, (each) => existsSync(join(each, '.git')) || holdsCommits(each));
 
 const holdsCommits = (folder: string) =>
   existsSync(join(folder, 'HEAD')) && ['objects', 'refs'].every((name) => isFolder(join(folder, name)));
@@ -40,12 +50,17 @@ function nearest(folder: string, isWanted: (folder: string) => boolean): string 
 
 /** The folder with the commits to which `.git` in `top` leads; empty if there is none. */
 function commitsBeside(top: string): string {
-  const own = join(top, '.git');
-  const elsewhere = /^gitdir: (.+)/.exec(textOf(own))?.[1];
-  const data = elsewhere ? resolve(top, elsewhere) : own;
+  const data = dataBeside(top);
   // a second working tree has only a few files of its own: "commondir" names the folder that it shares with the first
   const commits = resolve(data, textOf(join(data, 'commondir')).trim());
   return isFolder(commits) ? commits : '';
+}
+
+/** The folder that `.git` in `top` is, or to which it leads if it is a file. */
+function dataBeside(top: string): string {
+  const own = join(top, '.git');
+  const elsewhere = /^gitdir: (.+)/.exec(textOf(own))?.[1];
+  return elsewhere ? resolve(top, elsewhere) : own;
 }
 
 /** The text of a small file; empty if there is no such file. */
