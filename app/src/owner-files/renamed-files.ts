@@ -10,6 +10,8 @@ import { JOURNALS } from './databases.ts';
 const MOST_READ = 64 * 1024 ** 2;
 /** Shorter names without an ending, such as "oven", are also words. */
 const SHORTEST = 8;
+/** By how many bytes names are looked up. */
+const BEGINNING = 4;
 
 export interface Renamed {
   /** The paths that the file had and has. */
@@ -22,9 +24,32 @@ export async function namedAnew<File extends Renamed>(
   renamed: File[],
   { present, saved }: { present: string; saved: string },
 ): Promise<File[]> {
-  const [now, before] = [await contentOf(present), saved ? await contentOf(saved) : Buffer.of()];
-  const isNew = (name: string) => now.includes(onDisk(name)) && !before.includes(onDisk(name));
-  return renamed.filter((file) => newNames(file).some(isNew));
+  const names = new Map(
+    renamed.map((file) => [file, newNames(file).map((name) => Buffer.from(onDisk(name)))]),
+  );
+  const all = [...names.values()].flat();
+  const now = namesIn(await contentOf(present), all);
+  const before = now.size && saved ? namesIn(await contentOf(saved), all) : new Set();
+  return renamed.filter((file) => names.get(file)!.some((name) => now.has(name) && !before.has(name)));
+}
+
+/** Those of the names that are in the text. Goes through the text only once, as both may be thousands. */
+function namesIn(text: Buffer, names: Buffer[]): Set<Buffer> {
+  const byBeginning = new Map<number, Buffer[]>();
+  for (const name of names.filter(({ length }) => length >= BEGINNING)) {
+    const beginning = name.readInt32LE();
+    if (byBeginning.has(beginning)) byBeginning.get(beginning)!.push(name);
+    else byBeginning.set(beginning, [name]);
+  }
+  const isFirst = new Uint8Array(256);
+  for (const [name] of byBeginning.values()) isFirst[name![0]!] = 1;
+  const found = new Set<Buffer>();
+  for (let at = 0; at <= text.length - BEGINNING; at++) {
+    if (!isFirst[text[at]!]) continue;
+    for (const name of byBeginning.get(text.readInt32LE(at)) ?? [])
+      if (text.subarray(at, at + name.length).equals(name)) found.add(name);
+  }
+  return found;
 }
 
 /** How other files may name a renamed one: with its folder if only that is new, and without its ending. */

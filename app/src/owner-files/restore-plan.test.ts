@@ -589,7 +589,7 @@ test('pictures and documents keep the names that an agent gave them if the owner
     renameSync(at('IMG_2.jpg'), at('rolls.jpg'));
     fillFolder(folder, { 'page.html': 'our%20oven.jpg' });
   });
-  fillFolder(folder, { 'page.html': 'our%20oven.jpg, new!' });
+  fillFolder(folder, { 'page.html': 'our%20oven.jpg, new! rolls' });
   const plan = await planOf(await newest());
   expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
     'recreate IMG_1.jpg maybe',

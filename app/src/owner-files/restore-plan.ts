@@ -422,7 +422,9 @@ async function keepNewNames(
   files: PlannedFile[],
   newer: ReadonlyMap<string, string>,
 ) {
-  const staying = files.filter(({ rel, does, yours }) => yours && does !== 'recreate' && !newer.has(rel));
+  // an agent's new file that only may be the owner's names nothing for the owner
+  const isOwners = ({ does, yours }: PlannedFile) => yours === 'yes' || (yours && does === 'replace');
+  const staying = files.filter((file) => isOwners(file) && file.does !== 'recreate' && !newer.has(file.rel));
   const gone = files.filter(({ does, yours }) => does === 'recreate' && !yours);
   const made =
     staying.length && gone.length ? files.filter(({ does, yours }) => does === 'remove' && !yours) : [];
