@@ -612,6 +612,8 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   for (const [rel, now] of files) {
     const was = it.files.get(rel) ?? null;
     if (isSameState(was, now)) continue;
+    // a journal that a deleted database has left was there before, as a part of the database
+    if (!was && besideJournal(rel) && it.touchedAt.has(rel)) continue;
     const isByOthers = it.byOthers.has(rel) && isSameState(it.byOthers.get(rel) ?? null, now);
     if (!isByOthers && mayBeOf(rel)) changes.push({ rel, was, now, ...(!was && { mode: modes.get(rel)! }) });
     else if (begins) younger.push({ rel, was, now });
