@@ -1,5 +1,5 @@
 /** Writes a restore into the owner's folder. If one file fails, the others are still restored. */
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { writeInPlace } from '../foundation/copy-file.ts';
 import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
@@ -30,7 +30,7 @@ import { makeRoom } from './make-room.ts';
 import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners.ts';
 import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
-import { isCheckout } from './repositories.ts';
+import { bringBackDataOfTree, isCheckout } from './repositories.ts';
 import { sawWrite } from './step-watch.ts';
 import { fileSetOf } from './file-sets.ts';
 
@@ -189,7 +189,11 @@ export async function putBack(
     ({ rel, does }) => does === 'recreate' || (does === 'replace' && differs.get(rel) === 'replace'),
   );
   const settings = new Set(point.history?.filter((rel) => !isCheckout(point, rel)));
-  for (const { rel } of besides) if (settings.has(rel)) await forEachFile([rel], bringBackFile);
+  for (const { rel } of besides.filter((other) => settings.has(other.rel)))
+    await forEachFile([rel], async () => {
+      await bringBackFile(rel);
+      if (basename(rel) === '.git') await bringBackDataOfTree(target, rel);
+    });
   for (const difference of besides) {
     const { rel } = difference;
     if (settings.has(rel)) continue;

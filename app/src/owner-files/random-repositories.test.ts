@@ -209,7 +209,8 @@ const KNOWN = `
   submodule: script remove-submodule, owner go-back a, owner commit: restore 0
   two trees: agent delete-all: restore and back 0
   below: script begin-anew, owner amend, script squash: restore 0
-  submodule: agent begin-anew, owner amend: restore 0`;
+  submodule: agent begin-anew, owner amend: restore 0
+  tree: agent remove-tree: restore 1`;
 
 const run = promisify(execFile);
 const ENVIRONMENT = {
@@ -460,6 +461,8 @@ async function tryOut(trial: Trial<Happens>) {
   if (present && beforeAgents.has(point.id)) {
     const { files, refs, checkouts } = present;
     if (changedNames(files, after.files).some(isInScope)) faults.push("a file isn't as saved");
+    for (const name of [...present.repositories].filter(isInScope))
+      if (!after.repositories.has(name)) faults.push('a repository has not come back');
     for (const name of Object.keys(refs).filter(isInScope))
       if (!(name in after.refs)) faults.push('a branch has not come back');
     for (const name of Object.keys(checkouts).filter(isInScope))

@@ -2,12 +2,13 @@
  * Restores repositories: missing objects, branches and stashes come back, and later commits stay. Settings and hooks
  * are restored like ordinary files.
  */
-import { basename, dirname, join, relative, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
 import { entriesOf, isTextName, lstat, mkdir, readFile, rm, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
+import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
@@ -24,7 +25,7 @@ import {
 } from './git-history.ts';
 import { gitIn } from './git.ts';
 import { isSound, namesIn, openObjects, type ObjectStore } from './pack-index.ts';
-import { isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
+import { allPoints, isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
 import { lossesSince, movedByRestores, noteRestoredRefs } from './recorded-losses.ts';
 import type { MovedRef } from './step-changes.ts';
 
@@ -232,6 +233,32 @@ async function bringBackTree(saved: Saved, rel: string) {
   await bringBackUnderWay(tree);
   await noteRestoredRefs(repository.present, moved, saved.point.owner_id);
   if (failure) throw failure;
+}
+
+/**
+ * Brings back git's own folder for a second working tree if the tree's `.git` file has come back alone: without it, git
+ * finds no repository there. It lies in the first working tree, which may be in another restore point than the second.
+ */
+export async function bringBackDataOfTree({ point, folder }: Saved, rel: string) {
+  const file = join(folder, rel);
+  const [, to = ''] = /^gitdir: (.+)/.exec(String(await readFile(file))) ?? [];
+  const data = resolve(dirname(file), to);
+  const trees = dirname(data);
+  if (basename(trees) !== 'worktrees' || (await isThere(data))) return;
+  // an agent may have put a link there, which would lead the copies elsewhere
+  if (!(await isThere(join(dirname(trees), CHECKOUT))) || realPath(data) !== data) return;
+  const distance = ({ at_ms }: { at_ms: number }) => Math.abs(at_ms - point.at_ms);
+  for (const { id, folder: top } of (await allPoints()).sort((a, b) => distance(a) - distance(b))) {
+    const place = pathBelow(top, data);
+    const saved = place && savedCopy(id, place);
+    // another tree may have had the same name
+    if (!saved || String(await readFile(join(saved, 'gitdir')).catch(() => '')).trim() !== file) continue;
+    for (const name of await filesBelow(dirname(saved), basename(saved))) {
+      await mkdir(dirname(join(trees, name)), { recursive: true });
+      if (!name.endsWith('.lock')) await atomicCopy(join(dirname(saved), name), join(trees, name));
+    }
+    return;
+  }
 }
 
 /** Brings back a merge or commit in preparation. */
