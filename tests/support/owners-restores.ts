@@ -1,7 +1,8 @@
 /** How the owner of a random case restores the folder or undoes changes, and looks for what is missing then. */
 import { join, relative } from 'node:path';
 import { pathBelow } from '../../app/src/foundation/real-path.ts';
-import { changes, difference, undo } from '../../app/src/owner-files/conversation-changes.ts';
+import { changes, difference } from '../../app/src/owner-files/conversation-changes.ts';
+import { undo } from '../../app/src/owner-files/undo-change.ts';
 import type { Whose } from '../../app/src/owner-files/place-record.ts';
 import { list, preview, restore } from '../../app/src/owner-files/restore-points.ts';
 import type { CheckpointSummary, RestoreResult } from '../../app/src/shared/records/restore.ts';

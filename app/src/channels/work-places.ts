@@ -2,7 +2,8 @@
 import { policyChanged } from '../foundation/event-hub.ts';
 import { asList, textOrJson } from '../foundation/outside-values.ts';
 import { bringBack } from '../owner-files/bring-back.ts';
-import { changes, difference, undo } from '../owner-files/conversation-changes.ts';
+import { changes, difference } from '../owner-files/conversation-changes.ts';
+import { undo } from '../owner-files/undo-change.ts';
 import { refuse, type Whose } from '../owner-files/place-record.ts';
 import { closeCopy, copyState, openCopy } from '../owner-files/private-copy.ts';
 import { adopt, choose, chooseFiles, leave, view, whileChosen } from '../owner-files/work-places.ts';

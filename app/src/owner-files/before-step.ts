@@ -12,7 +12,7 @@ import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
 import { madeByTools } from './made-by-tools.ts';
-import { includesOthersWork } from './owners-changes.ts';
+import { includesOthersWork } from './agents-changes.ts';
 import { realFolder } from './deleted-folder.ts';
 import { noteChanged } from './point-store.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';

@@ -29,11 +29,13 @@ import { startCommandLine } from '../foundation/process-tree.ts';
 import type { CheckpointSummary } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
-import { changes, difference, undo } from './conversation-changes.ts';
+import { changes, difference } from './conversation-changes.ts';
+import { undo } from './undo-change.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import { clearAll, list, preview, restore } from './restore-points.ts';
 import { changesSince, noteChanges } from './step-changes.ts';
-import { MOMENT_MS, unfinishedSteps, watchStep } from './step-watch.ts';
+import { unfinishedSteps, watchStep } from './step-watch.ts';
+import { MOMENT_MS } from './watched-folder.ts';
 import { NOTES } from './work-brief.ts';
 
 vi.mock('../foundation/mounts.ts', { spy: true });

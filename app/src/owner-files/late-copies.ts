@@ -12,7 +12,8 @@ import { fewAtOnce } from '../shared/few-at-once.ts';
 import { roomForMore } from './coverage.ts';
 import { isDatabase } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
-import { addFiles, allPoints, laterCopy, readPoint, savedCopy, storeFolder } from './point-store.ts';
+import { addFiles } from './point-copies.ts';
+import { allPoints, laterCopy, readPoint, savedCopy, storeFolder } from './point-store.ts';
 
 /** How many files are kept open at most, unless Linux tells how many the app may open. */
 const MOST_OPEN = 1000;

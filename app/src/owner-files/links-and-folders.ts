@@ -6,7 +6,8 @@ import { discard } from './discard.ts';
 import { bringBackFolder, foldersThatDiffer, makeFolder } from './folder-permissions.ts';
 import { repositoryAmong } from './folder-survey.ts';
 import { savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
-import { bringBackRepository, repositoryDifferences } from './repositories.ts';
+import { repositoryDifferences } from './repositories.ts';
+import { bringBackRepository } from './repository-back.ts';
 
 /** Differences in links, folders and repositories. Only a repository's settings are compared file by file. */
 export async function otherDifferences(saved: Saved): Promise<Difference[]> {

@@ -5,7 +5,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { fillGitFolder, git, gitEnvironment } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
-import * as changes from './conversation-changes.ts';
+import { changes } from './conversation-changes.ts';
+import { undo } from './undo-change.ts';
 import { watchRefs } from './lost-refs.ts';
 import * as points from './restore-points.ts';
 
@@ -40,11 +41,11 @@ test.each([
         lines: named.map((name) => expect.stringContaining(name)),
       },
     ]);
-    expect((await changes.changes(talk)).files).toMatchObject([{ path: repository, removed: 4 }]);
+    expect((await changes(talk)).files).toMatchObject([{ path: repository, removed: 4 }]);
 
     git(folder, 'commit', '-q', '--allow-empty', '-m', 'Mine');
     const [mine] = git(folder, 'rev-parse', 'HEAD');
-    expect(await changes.undo(talk, repository)).toMatchObject({ ok: true });
+    expect(await undo(talk, repository)).toMatchObject({ ok: true });
     git(folder, 'tag', '-d', 'later');
     expect(look()).toEqual(before.map((line) => line.replace(/^\w+(?= commit\trefs\/heads\/main$)/, mine!)));
   },
@@ -93,13 +94,13 @@ test('a submodule that a script has begun anew is named, and gets its commits ba
   git(parts, 'init', '-q', '-b', 'main');
   expect(await findLost?.()).toMatchObject([{ repository: file, point: expect.stringMatching(/^cp_/) }]);
   await end?.();
-  expect((await changes.changes(talk)).files).toMatchObject([{ path: file, removed: 1 }]);
+  expect((await changes(talk)).files).toMatchObject([{ path: file, removed: 1 }]);
 
   git(parts, 'commit', '-q', '--allow-empty', '-m', 'Mine');
-  expect(await changes.undo(talk, file)).toMatchObject({ ok: false, reason: 'changed_since' });
-  expect(await changes.undo(talk, file, { force: true })).toMatchObject({ ok: true });
+  expect(await undo(talk, file)).toMatchObject({ ok: false, reason: 'changed_since' });
+  expect(await undo(talk, file, { force: true })).toMatchObject({ ok: true });
   expect(git(parts, 'log', '--format=%s')).toEqual(['Begin']);
-  expect((await changes.changes(talk)).files).toEqual([]);
+  expect((await changes(talk)).files).toEqual([]);
   const [beforeUndo] = await points.list();
   expect(await points.restore(beforeUndo!.id)).toMatchObject({ ok: true });
   expect(git(parts, 'log', '--format=%s')).toEqual(['Mine']);
@@ -149,9 +150,9 @@ test.runIf(process.platform === 'linux').each([
       git(folder, 'reset', '-q', '--hard', 'HEAD~1'),
     );
     expect(lost).toHaveLength(count);
-    const { files } = await changes.changes(talk);
+    const { files } = await changes(talk);
     expect(files).toHaveLength(count);
-    if (count) expect(await changes.undo(talk, files[0]!.id)).toMatchObject({ ok: true });
+    if (count) expect(await undo(talk, files[0]!.id)).toMatchObject({ ok: true });
     expect(git(folder, 'log', '--all', '--format=%s').includes('Mine')).toBe(count > 0);
   },
 );

@@ -26,7 +26,8 @@ import { isReachableIn, isStillIn, lossesSince } from './recorded-losses.ts';
 import { makeWhole } from './repositories.ts';
 import { saveFolder } from './restore-points.ts';
 import { noteChanges, type LostRefs } from './step-changes.ts';
-import { MOMENT_MS, repositoriesBeside, watchOthers } from './step-watch.ts';
+import { repositoriesBeside, watchOthers } from './step-watch.ts';
+import { MOMENT_MS } from './watched-folder.ts';
 
 const MOST_REPOSITORIES = 5;
 /** How many times git is started at once. */

@@ -10,7 +10,9 @@ import type { PlannedFile } from '../shared/records/restore.ts';
 import { isDatabase } from './databases.ts';
 import { waysBack } from './files-in-use.ts';
 import { savedCopy } from './point-store.ts';
-import { liesBehindLink, planRestore, type Restorable } from './restore-plan.ts';
+import type { Restorable } from './restorable.ts';
+import { planRestore } from './restore-plan.ts';
+import { liesBehindLink } from './saved-file-state.ts';
 import { stateNow, type FileChange } from './step-changes.ts';
 
 /** Room for the restore's records and the recycle bin's notes. */

@@ -11,7 +11,8 @@ import { modeOf } from './folder-permissions.ts';
 import { isAfter, isSameTime, repositoryAmong, type FolderSurvey } from './folder-survey.ts';
 import { ownedAs, savedCopy, type Checkpoint } from './point-store.ts';
 import type { ChangedMark } from './step-changes.ts';
-import { checkoutMark, isOfCheckout, isPassing, makeWhole, otherCheckoutMark } from './repositories.ts';
+import { makeWhole } from './repositories.ts';
+import { checkoutMark, isOfCheckout, isPassing, otherCheckoutMark } from './repository-marks.ts';
 
 /** For each path a mark, a text that describes the link, folder or file there and changes when that changes. */
 export type Marks = Map<string, string>;

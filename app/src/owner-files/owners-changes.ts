@@ -1,12 +1,18 @@
 /** Tells the owner's changes from those of agents. Changes by this app count as an agent's. */
-import { dirname, join, resolve } from 'node:path';
-import { lstat, readFile } from '../foundation/exact-names.ts';
+import { join } from 'node:path';
+import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { isFolder, isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
-import { holdsNothing, isDatabase } from './databases.ts';
+import { isByOwner, versionOf } from './agents-changes.ts';
+import { holdsNothing } from './databases.ts';
+import { type Version, versionAmong, isUnknown } from './file-versions.ts';
+import { repositoryAmong } from './folder-survey.ts';
+import { markAt, modeIn, modeOfNewFiles, savedMark } from './marks.ts';
+import { showsNoMore } from './other-owners.ts';
+import type { Saved } from './point-store.ts';
 import {
   changesSince,
   isSameState,
@@ -15,194 +21,11 @@ import {
   type FileState,
   type StepChanges,
 } from './step-changes.ts';
-import { repositoryAmong, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
-import { markAt, modeIn, modeOfNewFiles, savedMark } from './marks.ts';
-import { showsNoMore } from './other-owners.ts';
-import type { Saved } from './point-store.ts';
 import { catchUp } from './step-watch.ts';
 
-/** The clock by which the system notes when a file was made may be this much behind. */
-const CLOCK_STEP_MS = 20;
 const MODE = 0o7777;
+
 const PERMISSIONS = 0o777;
-
-/**
- * Whether the owner made these changes, by an undo or a restore. Changes by an agent always name a conversation, if
- * only by an empty text, as when a trigger started the run.
- */
-const isByOwner = ({ conversation_id }: Pick<StepChanges, 'conversation_id'>) =>
-  conversation_id === undefined;
-
-/**
- * Returns a test for files that agents' programs made or changed, or a restore brought back, and that are unchanged
- * since. File times don't show this: unpacked, moved and restored files keep old ones.
- */
-export async function madeByAgents(
-  folder: string,
-  since: number,
-): Promise<(file: SurveyedFile | SurveyedLink) => boolean> {
-  await catchUp();
-  const made = new Map<string, FileState>();
-  const links = new Map<string, string>();
-  /** For each path, whether there was no file at the time `since`: a file that a restore only puts back isn't new. */
-  const wasEmpty = new Map<string, boolean>();
-  const writes = await newestRows(Infinity, (row) => row.created_new === true, since);
-  const written = new Set(writes.map(({ resolved_path = '' }) => pathBelow(folder, resolved_path)));
-  for (const step of await changesSince(since, () => true)) {
-    for (const [rel, target] of step.beside ? [] : (step.links ?? []))
-      links.set(pathBelow(folder, join(step.folder, rel)), target);
-    for (const { rel, was, now, undone } of step.files) {
-      const place = pathBelow(folder, join(step.folder, rel));
-      if (!wasEmpty.has(place)) wasEmpty.set(place, !was);
-      const isNew = wasEmpty.get(place) && !undone;
-      if (!was && (isByOwner(step) ? isNew : !step.beside)) made.set(place, now);
-      else if (isByOwner(step) || !now) made.delete(place);
-      else if (!step.beside || made.has(place) || written.has(place)) made.set(place, now);
-    }
-    for (const [rel, mark] of step.marks ?? []) {
-      const place = pathBelow(folder, join(step.folder, rel));
-      if (!wasEmpty.has(place)) wasEmpty.set(place, isByOwner(step));
-      if (isByOwner(step) && wasEmpty.get(place)) links.set(place, mark);
-    }
-  }
-  return (file) =>
-    'target' in file ? links.get(file.rel) === file.target : isSameState(made.get(file.rel) ?? null, file);
-}
-
-/** Whether agents' programs have deleted or moved any of these files of a folder since the time `since`. */
-export async function lostToAgents(rels: string[], folder: string, since: number): Promise<boolean> {
-  const places = new Set(rels.map((rel) => join(folder, rel)));
-  const steps = await changesSince(since, (changes) => !isByOwner(changes));
-  return steps.some((step) => step.files.some(({ rel, now }) => !now && places.has(join(step.folder, rel))));
-}
-
-/**
- * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and where
- * no copy of it was kept. Removing such a file would destroy the only copy. With `restored`, the folder that a restore is
- * about to change, a copy counts only if this restore uses it: invoices that an agent sorted from the downloads into this
- * folder would otherwise be in neither.
- */
-export async function movedFromUnsaved(
-  since: number,
-  restored?: string,
-): Promise<(place: string) => Promise<boolean>> {
-  const { copies, origins, moved } = await deletedVersions(since);
-  /** Whether a file is gone from all these places, and the restore doesn't put it back into one of them. */
-  async function isNowhereElse(places: string[] = []): Promise<boolean> {
-    if (!restored || !places.length || places.some((place) => pathBelow(restored, place))) return false;
-    for (const place of places) if (await isThere(place)) return false;
-    return true;
-  }
-  return async (place) => {
-    const found = await lstat(place).catch(() => undefined);
-    if (!found?.isFile()) return false;
-    const version = versionOf(found);
-    const copy = copies.get(version);
-    if (copy !== undefined && !(copy && (await isThere(copy)))) return true;
-    if (copy !== undefined || moved.has(version)) return isNowhereElse(origins.get(version));
-    // the file may also come from a folder that nobody watched; some disks don't tell when a file was made
-    const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
-    return isOlder;
-  };
-}
-
-/**
- * Returns a test: whether agents' programs have moved or deleted this version of a file since the time `since`, and no
- * copy of it was kept. What is now done to it under its new name can't be undone.
- */
-export async function unsavedVersions(since: number): Promise<(version: FileState) => boolean> {
-  const { copies } = await deletedVersions(since);
-  return (version) => version !== null && copies.get(versionOf(version)) === '';
-}
-
-/** The versions of files that agents' programs have deleted or moved since the time `since`. */
-async function deletedVersions(since: number) {
-  /** By version, the path of the kept copy of a file that an agent's program deleted; empty if there is no copy. */
-  const copies = new Map<string, string>();
-  /** By version, where agents' programs deleted such a file, unless they had made it there themselves. */
-  const origins = new Map<string, string[]>();
-  const created = new Set<string>();
-  /** The versions that agents made, by path, and those of them that agents have moved or deleted since. */
-  const made = new Map<string, string>();
-  const moved = new Set<string>();
-  for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {
-    for (const { rel, was, now, earlier = '', wasWritten } of step.files) {
-      const place = join(step.folder, rel);
-      const version = was && !now && !wasWritten ? versionOf(was) : undefined;
-      if (version && made.get(place) === version) moved.add(version);
-      else if (version) copies.set(version, copies.get(version) || earlier);
-      if (version && !created.has(place)) origins.set(version, [...(origins.get(version) ?? []), place]);
-      if (now && !was) created.add(place);
-      if (now && (!was || earlier) && !step.beside) made.set(place, versionOf(now));
-    }
-  }
-  return { copies, origins, moved };
-}
-
-export const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
-
-/**
- * Returns a test: whether a repository in the folder was made by a program of an agent, or is a `.git` file that a restore
- * has brought back and nobody has committed there since.
- */
-export async function repositoriesOfAgents(
-  folder: string,
-  since: number,
-): Promise<(rel: string) => Promise<boolean>> {
-  /** By path, when a restore brought back the `.git` file. */
-  const made = new Map<string, number>();
-  for (const step of await changesSince(since, () => true))
-    for (const rel of step.beside ? [] : (step.repositories ?? []))
-      made.set(join(step.folder, rel), isByOwner(step) ? step.at : Infinity);
-  return async (rel) => {
-    const place = join(folder, rel);
-    return (made.get(place) ?? -Infinity) > (await lastCommitBeside(place));
-  };
-}
-
-/** When somebody last committed or checked something out where a `.git` file leads; 0 for a folder. */
-async function lastCommitBeside(place: string): Promise<number> {
-  const text = String(await readFile(place).catch(() => ''));
-  const elsewhere = /^gitdir: (.+)/.exec(text)?.[1];
-  const log = elsewhere && resolve(dirname(place), elsewhere, 'logs/HEAD');
-  return (log && (await unlessMissing(lstat(log)))?.mtimeMs) || 0;
-}
-
-/** Whether anything else than agents' writes has changed one of the files since the time `since`. */
-export async function includesOthersWork(folder: string, files: FileChange[], since: number) {
-  const present = files.filter(({ now }) => now);
-  if (!present.length) return false;
-  const rows = (await newestRows(Infinity, (row) => Boolean(row.resolved_path), since)).reverse();
-  const written = new Map(rows.map(({ resolved_path, sha256_after }) => [resolved_path, sha256_after]));
-  for (const { rel } of present) {
-    const digest = written.get(join(folder, rel));
-    if (!digest || (await sha256File(join(folder, rel))) !== digest) return true;
-  }
-  return false;
-}
-
-/** A version of a file, as far as the records describe it. */
-interface Version {
-  state?: FileState | undefined;
-  digest?: string | undefined;
-  /** The path of a copy of this version; empty if there is none. */
-  copy?: string | undefined;
-  /** Whether this version contains work of the owner that is newer than the restore point. */
-  yours?: 'yes' | 'maybe' | undefined;
-  /** Where a copy of the owner's newer work is kept, if an agent deleted it before this version; else empty. */
-  deleted?: string | undefined;
-  /**
-   * The copy `deleted` may be the agent's work: the file changed while both were at work, and no program had it open
-   * when it was deleted.
-   */
-  isUnsure?: boolean | undefined;
-  /** A copy with the owner's newer work from before agents changed it to this version, if one is kept. */
-  owners?: string | undefined;
-  /** Agents had changed the file before too, so the copy `owners` may also have their work. */
-  isMixed?: boolean | undefined;
-  /** Set if the owner had deleted the file and only agents have made it again: whether that is certain. */
-  wasGone?: Version['yours'];
-}
 
 /** One recorded change of a file from one version to the next. */
 interface Change {
@@ -527,59 +350,4 @@ function placesOf({ folder, files }: StepChanges, stateOf: (file: FileChange) =>
       places.set(versionOf(state), [...(places.get(versionOf(state)) ?? []), join(folder, file.rel)]);
   }
   return places;
-}
-
-/** Whether nothing is known of a version: a file that was too large for a backup left neither digest nor copy. */
-const isUnknown = ({ state, digest, copy }: Version) => state === undefined && !digest && !copy;
-
-/** The latest of the versions that is the same as `wanted`. */
-async function versionAmong(versions: Version[], wanted: Version): Promise<Version | undefined> {
-  for (const version of versions.toReversed()) if (await isSameVersion(version, wanted)) return version;
-  return undefined;
-}
-
-/** Compares two versions by size and time if both have these, otherwise by content alone. */
-async function isSameVersion(a: Version, b: Version): Promise<boolean> {
-  const [one, other] = [await stateOf(a), await stateOf(b)];
-  if (one !== undefined && other !== undefined)
-    return isSameState(one, other) && !(await differInContent(a, b));
-  if (one === null || other === null) return false;
-  const [first, second] = [await digestOf(a), await digestOf(b)];
-  return Boolean(first) && first === second;
-}
-
-/**
- * Compares two versions of the same size and time: the owner may have turned a photo, or written into an encrypted safe,
- * whose programs set the old time again.
- */
-async function differInContent(a: Version, b: Version): Promise<boolean> {
-  if (!a.state || !hasContent(a) || !hasContent(b) || (await areOneFile(a.copy, b.copy))) return false;
-  const [one, other] = [await contentOf(a), await contentOf(b)];
-  return Boolean(one && other) && one !== other && !(await isDatabase(a.copy || b.copy || ''));
-}
-
-const hasContent = ({ state, digest, copy }: Version) => Boolean(state?.digest || digest || copy);
-
-/** Whether two paths lead to the same file: restore points share the copies of files that haven't changed. */
-async function areOneFile(a = '', b = ''): Promise<boolean> {
-  const [one, other] = [await lstat(a).catch(() => undefined), await lstat(b).catch(() => undefined)];
-  return one !== undefined && one.ino === other?.ino && one.dev === other.dev;
-}
-
-/** The digest of a version; empty if no copy is kept, or if a program has written into the copy since. */
-async function contentOf({ state = null, digest, copy }: Version): Promise<string> {
-  if (state?.digest || digest || !copy) return state?.digest || digest || '';
-  return isSameState(await stateNow(copy), state) ? sha256File(copy) : '';
-}
-
-/** The size and time of a version, if needed from its copy: a backup keeps the time of its file. */
-async function stateOf(version: Version): Promise<FileState | undefined> {
-  if (version.state === undefined && version.copy)
-    version.state = (await stateNow(version.copy)) ?? undefined;
-  return version.state;
-}
-
-async function digestOf(version: Version): Promise<string | undefined> {
-  if (!version.digest && version.copy) version.digest = await sha256File(version.copy);
-  return version.digest;
 }

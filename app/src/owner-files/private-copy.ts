@@ -27,7 +27,7 @@ import {
   type Whose,
   type WorkCopy,
 } from './place-record.ts';
-import { copyWrittenAgain } from './point-store.ts';
+import { copyWrittenAgain } from './point-copies.ts';
 import { realFolder } from './deleted-folder.ts';
 
 /** Larger files, such as films, may be missing from a copy. Smaller ones may not: an agent needs them. */

@@ -14,13 +14,13 @@ import { discard, recycle } from './discard.ts';
 import { waysBack, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
 import { foldersAbove, isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
+import { takePoint } from './point-copies.ts';
 import {
   changePoint,
   laterCopy,
   noted,
   ownedAs,
   savedCopy,
-  takePoint,
   undoOf,
   writePoint,
   type Checkpoint,
@@ -28,7 +28,9 @@ import {
 import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
 import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners.ts';
-import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
+import type { Restorable } from './restorable.ts';
+import { planRestore } from './restore-plan.ts';
+import { compareBytes, liesBehindLink, versionMark } from './saved-file-state.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { bringBackDataOfTree, isCheckout } from './repositories.ts';
 import { sawWrite } from './step-watch.ts';

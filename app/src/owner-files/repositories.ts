@@ -3,15 +3,13 @@
  * are restored like ordinary files.
  */
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
-import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
-import { entriesOf, isTextName, lstat, mkdir, readFile, rm, stat } from '../foundation/exact-names.ts';
+import { atomicCopy } from '../foundation/atomic-write.ts';
+import { entriesOf, isTextName, lstat, mkdir, readFile, stat } from '../foundation/exact-names.ts';
+import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
-import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
-import { discard } from './discard.ts';
 import { isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import {
   commitsOf,
@@ -19,18 +17,17 @@ import {
   headOf,
   isAtSameCommit,
   nameIn,
-  runSteps,
   stepsBack,
   type TwoStates,
 } from './git-history.ts';
 import { gitIn } from './git.ts';
-import { isSound, namesIn, openObjects, type ObjectStore } from './pack-index.ts';
+import { namesIn, openObjects, type ObjectStore } from './pack-index.ts';
 import { allPoints, isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
-import { lossesSince, movedByRestores, noteRestoredRefs } from './recorded-losses.ts';
-import type { MovedRef } from './step-changes.ts';
+import { lossesSince, movedByRestores } from './recorded-losses.ts';
+import { filesBelow, INDEX, PASSING, UNDER_WAY } from './repository-marks.ts';
 
 /** The `.git` folder of a repository or submodule, or that of another version control program. */
-interface Repository extends TwoStates {
+export interface Repository extends TwoStates {
   rel: string;
   /** The paths of the saved files inside the repository. */
   files: string[];
@@ -38,42 +35,32 @@ interface Repository extends TwoStates {
   savedAt: number;
 }
 
-/** Files that git makes again or that nobody misses. */
-const PASSING =
-  /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|gc\.(log|pid)|info\/refs|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
 const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$|shallow$)/;
-/** The state of a merge, rebase or commit in preparation. It only fits the commit on which it began. */
-const UNDER_WAY =
-  /^(index|sharedindex\..*|MERGE_\w+|AUTO_MERGE|SQUASH_MSG|(CHERRY_PICK|REVERT|REBASE)_HEAD|BISECT_\w+|(rebase-merge|rebase-apply|sequencer)(\/.*)?)$/;
+
 /** The logs of branches. The log of stashes is restored by git's own commands. */
-const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
+export const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
+
 const LOGGED_MS = 30 * 24 * 3600_000;
+
 /** Files that `git lfs` and `git annex` keep in the repository's folder, such as films. */
 const LARGE_FILE = /[/\\](lfs|annex)[/\\]objects[/\\]/;
-const INDEX = /^(shared)?index\b/;
+
 /** Files that Mercurial and Subversion make again or that nobody misses. */
 const PASSING_OUTSIDE_GIT = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-message\.txt)$/;
+
 /** The state of a merge, rebase or similar operation of Mercurial, and its bookmarks. */
 const UNDER_WAY_OUTSIDE_GIT =
   /^(merge|rebasestate|histedit-state|graftstate|updatestate|unshelverebasestate|bookmarks(\.\w+)?)$/;
+
 const COMMITS = 'store/00changelog.i';
-/** Mercurial's files with what the owner has set. A missing one counts as empty. */
-const MERCURIAL_SETTINGS = ['bookmarks', 'branch', 'hgrc', 'localtags'];
-/** In Mercurial's file `dirstate`, how many bytes the parents' names take, and each file's facts before its name. */
-const TWO_PARENTS = 40;
-const FACTS = 17;
+
 /** Mercurial changes this file when commits are sent to others. */
 const PHASES = 'store/phaseroots';
+
 const HEAD = /^(ref: refs\/\S+|[0-9a-f]{40}([0-9a-f]{24})?)\s*$/;
+
 /** What a line in a branch's file or in `packed-refs` looks like; the first group is the object's name. */
 const REF_LINE = /^(?:\^?([0-9a-f]{40}(?:[0-9a-f]{24})?)(?: refs\/.+)?|ref: refs\/.+|# pack-refs with:.*)$/;
-/**
- * The commit on which the last merge, reset or the like began. Most git commands that change the checkout write it, so it
- * comes back with the checkout but isn't compared.
- */
-const EARLIER_HEAD = 'ORIG_HEAD';
-/** Indexes that git trusts without checking them against the objects. A restore deletes them; git makes them again. */
-const SHORTCUT = /^(commit-graph.*|multi-pack-index.*|.*\.(bitmap|rev))$/;
 
 /** How many repositories are compared at once; each starts git a dozen times. */
 const MOST_AT_ONCE = 4;
@@ -147,70 +134,10 @@ export const isCheckout = ({ history = [] }: Saved['point'], rel: string) =>
   ['config', 'gitdir'].some((name) => history.includes(join(dirname(rel), name)));
 
 /**
- * Restores a repository or its checkout; `rel` is the path that stands for one of the two. Its settings have been
- * restored already. When only the repository is restored, a sound checkout stays as it is.
- */
-export async function bringBackRepository(saved: Saved, difference: Difference, bringsAll = false) {
-  const { rel } = difference;
-  const all = repositoriesIn(saved);
-  const hasCheckout = isCheckout(saved.point, rel);
-  const repository = all.find((each) => each.rel === (hasCheckout ? dirname(rel) : rel));
-  if (!repository) return bringBackTree(saved, dirname(rel));
-  Object.assign(repository, await knownSince(saved, repository));
-  if (bringsAll || difference.isDeletedByOwner) delete repository.isDeleted;
-  let moved: MovedRef[] = [];
-  if (await isAlive(repository)) moved = await bringBackParts(repository, hasCheckout, difference);
-  else await bringBackWhole(saved, all, repository);
-  if (canAsk(repository)) await noteRestoredRefs(repository.present, moved, saved.point.owner_id);
-}
-
-/** Brings back a missing repository, with the repositories inside it. */
-async function bringBackWhole({ point, folder }: Saved, all: Repository[], { rel, present }: Repository) {
-  if (await isThere(present)) await discard(present);
-  const inside = (other: string) => other === rel || other.startsWith(rel + sep);
-  for (const { rel: below } of point.folders ?? [])
-    if (inside(below)) await mkdir(join(folder, below), { recursive: true });
-  for (const each of all.filter((other) => inside(other.rel)))
-    for (const file of each.files) if (!file.endsWith('.lock')) await copyBack(each, file);
-}
-
-/** Brings back what a repository has lost. Returns the branches and tags that this has moved. */
-async function bringBackParts(
-  repository: Repository,
-  hasCheckout: boolean,
-  { isDamaged }: Difference,
-): Promise<MovedRef[]> {
-  const keepsCheckout = !hasCheckout && !isDamaged;
-  for (const name of isGit(repository) ? ['objects', 'refs'] : [])
-    await mkdir(join(repository.present, name), { recursive: true });
-  const hasDropped = isGit(repository) && (await dropDamaged(repository));
-  const lost = new Set(await lostFiles(repository));
-  if ([...lost].some((file) => file.startsWith('objects/'))) await dropShortcuts(repository);
-  for (const file of lost) {
-    if (isGit(repository) || !(await isDatabase(join(repository.saved, file)))) continue;
-    await dropJournals(join(repository.present, file));
-    for (const ending of JOURNALS) if (repository.files.includes(file + ending)) lost.add(file + ending);
-  }
-  for (const file of lost) await copyBack(repository, file);
-  for (const name of await begunOutsideGit(repository)) await discard(join(repository.present, name));
-  if (!canAsk(repository)) return [];
-  const boundary = await boundaryBack(repository);
-  if (boundary) await atomicWrite(join(repository.present, 'shallow'), boundary, { overwrite: true });
-  else if (boundary === '') await rm(join(repository.present, 'shallow'), { force: true });
-  const { steps, checkout, beside } = await stepsBack(repository);
-  const others = keepsCheckout ? beside : checkout;
-  const { moved, failure } = await runSteps(repository.present, [...steps, ...others]);
-  if (!keepsCheckout) await bringBackUnderWay(repository);
-  if (hasDropped) await forgetDropped(repository);
-  if (failure) throw failure;
-  return moved;
-}
-
-/**
  * Finds out what the owner and restores have done to a repository's branches, tags and stashes since the restore point:
  * the owner has deleted what agents' commands haven't.
  */
-async function knownSince(
+export async function knownSince(
   { point }: Saved,
   { present }: Repository,
 ): Promise<Pick<TwoStates, 'isDeleted' | 'isRestored'>> {
@@ -221,18 +148,6 @@ async function knownSince(
     // between another restore point and the first restore, the owner may have made the commits that the restore brought back
     ...(isOfUndo(point) && { isRestored: await movedByRestores(present, point.at_ms) }),
   };
-}
-
-/** Restores what was checked out, staged or being merged in a second working tree; `rel` is git's folder for it. */
-async function bringBackTree(saved: Saved, rel: string) {
-  const repository = repositoriesIn(saved).find((each) => each.rel === dirname(dirname(rel)));
-  if (!repository) return;
-  Object.assign(repository, await knownSince(saved, repository));
-  const tree = inTree(repository, `worktrees/${basename(rel)}`);
-  const { moved, failure } = await runSteps(tree.present, (await stepsBack(tree)).checkout);
-  await bringBackUnderWay(tree);
-  await noteRestoredRefs(repository.present, moved, saved.point.owner_id);
-  if (failure) throw failure;
 }
 
 /**
@@ -261,17 +176,6 @@ export async function bringBackDataOfTree({ point, folder }: Saved, rel: string)
   }
 }
 
-/** Brings back a merge or commit in preparation. */
-async function bringBackUnderWay(repository: Repository) {
-  const { files, present, saved } = repository;
-  const { gone, come } = await underWay(repository);
-  for (const file of gone) await copyBack(repository, file);
-  for (const file of come) await discard(join(present, file));
-  // after another merge it leads back to before that one
-  if (files.includes(EARLIER_HEAD) && (await isAtSameCommit(saved, present)))
-    await copyBack(repository, EARLIER_HEAD);
-}
-
 /** The second working trees in which something else is checked out, staged or merged now. */
 async function treesBehind(repository: Repository): Promise<Difference[]> {
   const names = repository.files.flatMap((file) => /^worktrees\/[^/]+(?=\/HEAD$)/.exec(file)?.[0] ?? []);
@@ -294,13 +198,13 @@ const checkoutDifference = (rel: string, isDeletedByOwner: boolean): Difference 
 });
 
 /** A second working tree as if it were a repository: git finds the commits of the first by itself. */
-function inTree({ rel, files, present, saved, ...of }: Repository, name: string): Repository {
+export function inTree({ rel, files, present, saved, ...of }: Repository, name: string): Repository {
   const own = files.filter((file) => file.startsWith(`${name}/`)).map((file) => file.slice(name.length + 1));
   const [place, copy] = [join(present, name), join(saved, name)];
   return { ...of, rel: join(rel, name), files: own, present: place, saved: copy };
 }
 
-function repositoriesIn({ point, folder }: Saved): Repository[] {
+export function repositoriesIn({ point, folder }: Saved): Repository[] {
   const { history = [], repositories, id } = point;
   const repositoryOf = repositoryAmong(repositories);
   const listed = new Set(history);
@@ -325,12 +229,13 @@ function repositoriesIn({ point, folder }: Saved): Repository[] {
   }));
 }
 
-const isGit = ({ files }: Repository) => files.includes('HEAD');
-const canAsk = (repository: Repository) =>
+export const isGit = ({ files }: Repository) => files.includes('HEAD');
+
+export const canAsk = (repository: Repository) =>
   isGit(repository) && isTextName(repository.present) && Boolean(findProgram('git'));
 
 /** Whether the present repository is still the saved one, even if damaged, and not a new one in its place. */
-async function isAlive(repository: Repository): Promise<boolean> {
+export async function isAlive(repository: Repository): Promise<boolean> {
   const { files, present, saved } = repository;
   if (files[0] === '') return true; // the path is a `.git` file that only names the repository's folder
   const tops = new Set(files.map((file) => file.split('/')[0] ?? ''));
@@ -390,56 +295,6 @@ async function isReadable(present: string): Promise<boolean> {
   );
 }
 
-/** A digest of what is checked out, staged or being merged. `git status` and background fetches don't change it. */
-export async function checkoutMark(repository: string): Promise<string> {
-  const staged = ['ls-files', '--stage', '-v', '-z'];
-  const head = await headOf(repository).catch(() => undefined);
-  const entries = await entriesOf(repository).catch(() => []);
-  const begun = entries.filter(({ name }) => UNDER_WAY.test(name) && !INDEX.test(name));
-  const files = await mapFewAtOnce(4, begun, async ({ name, isFolder }) =>
-    isFolder ? filesBelow(repository, name) : [name],
-  );
-  const digests = await Promise.all(
-    files
-      .flat()
-      .sort()
-      .map((file) => sha256File(join(repository, file))),
-  );
-  return sha256(JSON.stringify([head, await gitIn(repository, staged).catch(() => ''), files, digests]));
-}
-
-/**
- * The same for a repository of Mercurial or Subversion. Leaves out the files' sizes and times, which `hg status` notes
- * anew.
- */
-export async function otherCheckoutMark(repository: string): Promise<string> {
-  const database = join(repository, 'wc.db');
-  if (await isThere(database)) return sha256File(database);
-  const digests = await Promise.all(MERCURIAL_SETTINGS.map((file) => sha256File(join(repository, file))));
-  const tracked = trackedIn(await readFile(join(repository, 'dirstate')).catch(() => Buffer.alloc(0)));
-  return sha256(JSON.stringify([tracked, digests]));
-}
-
-/** The commits on which the working files are based, and the state and name of each tracked file. */
-function trackedIn(dirstate: Buffer): string[] {
-  const parents = dirstate.toString('latin1', 0, TWO_PARENTS);
-  // the newer format only has a header here
-  if (parents.startsWith('dirstate-v2')) return [dirstate.toString('latin1', 0, 2 * TWO_PARENTS)];
-  const files: string[] = [];
-  for (let at = TWO_PARENTS; at + FACTS <= dirstate.length;) {
-    const name = at + FACTS;
-    const end = name + dirstate.readUInt32BE(name - 4);
-    files.push(dirstate.toString('latin1', at, at + 1) + dirstate.toString('latin1', name, end));
-    at = end;
-  }
-  return [parents, ...files.sort()];
-}
-
-/** Whether a change to this file of a repository counts as a change to the checkout. */
-export const isOfCheckout = (file: string) =>
-  UNDER_WAY.test(file) || /^(HEAD|logs\/HEAD|reftable\/tables\.list)$/.test(file);
-export const isPassing = (file: string) => PASSING.test(file);
-
 async function settingsThatDiffer(repository: Repository): Promise<Difference[]> {
   const { rel, files, present } = repository;
   const differences: Difference[] = [];
@@ -464,7 +319,7 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
 }
 
 /** Missing or damaged files whose content isn't found elsewhere in the repository. */
-async function lostFiles(repository: Repository): Promise<string[]> {
+export async function lostFiles(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
   if (files[0] === '') return [];
   if (!isGit(repository)) return lostOutsideGit(repository);
@@ -506,7 +361,7 @@ async function lostFiles(repository: Repository): Promise<string[]> {
 }
 
 /** Files of refs that git can't read, for example because a command replaced a text in all files of the folder. */
-async function unreadableRefs(repository: Repository, files = repository.files): Promise<string[]> {
+export async function unreadableRefs(repository: Repository, files = repository.files): Promise<string[]> {
   const { present } = repository;
   const isKnown = await objectsOf(repository);
   const unreadable: string[] = [];
@@ -524,63 +379,10 @@ async function unreadableRefs(repository: Repository, files = repository.files):
   return unreadable;
 }
 
-/** Deletes new objects and refs that can't be read, because git would fail on them. Returns whether there were objects. */
-async function dropDamaged(repository: Repository): Promise<boolean> {
-  const { files, present } = repository;
-  const saved = new Set(files);
-  const isNew = (file: string) => !saved.has(file);
-  const objects = (await filesBelow(present, 'objects')).filter(isNew);
-  const isSha256 = (await digitsOf(repository)) === 64;
-  const damaged = new Set<string>();
-  for (const file of objects) {
-    if (await isSound(join(present, file), isSha256)) continue;
-    const pack = file.replace(/\.[^.]*$/, '');
-    for (const other of objects) if (other === file || other.startsWith(`${pack}.`)) damaged.add(other);
-  }
-  for (const file of damaged) await discard(join(present, file));
-  const refs = (await filesBelow(present, 'refs')).filter(isNew);
-  for (const file of await unreadableRefs(repository, refs)) await discard(join(present, file));
-  return damaged.size > 0;
-}
-
-/**
- * Takes objects that are gone out of the branches' logs and of the index, where git would go on complaining of them.
- * Commits that lost only some of their files stay: they may be the owner's, and the rest can still be read.
- */
-async function forgetDropped(repository: Repository) {
-  const { present } = repository;
-  const isKnown = await objectsOf(repository);
-  const logs = [...(await filesBelow(present, 'logs')), ...(await filesBelow(present, 'worktrees'))];
-  for (const file of logs.filter((name) => BRANCH_LOG.test(name))) {
-    const lines = String(await readFile(join(present, file))).split(/(?<=\n)/);
-    const kept: string[] = [];
-    for (const line of lines) if (await leadsOn(line, isKnown)) kept.push(line);
-    if (kept.length < lines.length)
-      await atomicWrite(join(present, file), kept.join(''), { overwrite: true });
-  }
-  // makes the folders' objects that the index names again; git refuses during a merge with conflicts, and makes them
-  // when that ends
-  await gitIn(present, ['write-tree', '--missing-ok']).catch(() => {});
-}
-
-async function filesBelow(folder: string, rel: string): Promise<string[]> {
-  const entries = await entriesOf(join(folder, rel)).catch(() => []);
-  const found = await mapFewAtOnce(4, entries, async ({ name, isFolder }) =>
-    isFolder ? filesBelow(folder, `${rel}/${name}`) : [`${rel}/${name}`],
-  );
-  return found.flat();
-}
-
 /** Returns a test: whether an object is in the present repository or in the saved one. */
-async function objectsOf({ present, saved }: Repository): Promise<ObjectStore['has']> {
+export async function objectsOf({ present, saved }: Repository): Promise<ObjectStore['has']> {
   const stores = await Promise.all([present, saved].map((place) => openObjects(join(place, 'objects'))));
   return async (name) => (await stores[0]!.has(name)) || stores[1]!.has(name);
-}
-
-async function dropShortcuts({ present }: Repository) {
-  for (const folder of ['objects/info', 'objects/pack'].map((name) => join(present, name)))
-    for (const { name } of await entriesOf(folder).catch(() => []))
-      if (SHORTCUT.test(name)) await rm(join(folder, name), { recursive: true, force: true });
 }
 
 /** The lost files of a repository of Mercurial or the like. New commits change files in `store` without any loss. */
@@ -600,7 +402,7 @@ async function lostOutsideGit(repository: Repository): Promise<string[]> {
 }
 
 /** Files of a merge or the like in a Mercurial repository, if it began after the restore point was taken. */
-async function begunOutsideGit(repository: Repository): Promise<string[]> {
+export async function begunOutsideGit(repository: Repository): Promise<string[]> {
   if (isGit(repository) || repository.files[0] === '') return [];
   const had = new Set(repository.files.map((file) => file.split('/')[0]));
   const entries = await entriesOf(repository.present).catch(() => []);
@@ -639,7 +441,7 @@ const hasRef = (present: string, ref: string) =>
  * New content for git's file `shallow`, if `git fetch --depth` has made it hide commits since the restore point. Empty
  * if the file must go, undefined if it hides none.
  */
-async function boundaryBack(repository: Repository): Promise<string | undefined> {
+export async function boundaryBack(repository: Repository): Promise<string | undefined> {
   const { present, saved } = repository;
   const [had = [], has = []] = await Promise.all(
     [saved, present].map(async (place) =>
@@ -676,7 +478,7 @@ async function hasAll(objects: ObjectStore, index: Buffer, digits: number): Prom
   return true;
 }
 
-async function digitsOf({ saved }: Repository): Promise<number> {
+export async function digitsOf({ saved }: Repository): Promise<number> {
   const config = String(await readFile(join(saved, 'config')).catch(() => ''));
   return /objectformat\s*=\s*sha256/i.test(config) ? 64 : 40;
 }
@@ -685,7 +487,7 @@ async function digitsOf({ saved }: Repository): Promise<number> {
  * Compares a merge or commit in preparation with the saved one. After another commit the present state stays, since the
  * saved one wouldn't fit.
  */
-async function underWay(repository: Repository, compared?: Awaited<ReturnType<typeof compareIndex>>) {
+export async function underWay(repository: Repository, compared?: Awaited<ReturnType<typeof compareIndex>>) {
   const { files, present, saved } = repository;
   const nothing: { gone: string[]; come: string[] } = { gone: [], come: [] };
   const indexes = files.filter((file) => INDEX.test(file));
@@ -714,7 +516,7 @@ async function compare({ saved, present, savedAt }: Repository, file: string) {
  * Compares a branch's log with the saved one: it is often the only way back to a lost commit. Old lines don't count,
  * because git drops them itself.
  */
-async function logsOf({ present, saved }: Repository, file: string) {
+export async function logsOf({ present, saved }: Repository, file: string) {
   const [had = [], has = []] = await Promise.all(
     [saved, present].map(async (place) => String(await readFile(join(place, file))).split(/(?<=\n)/)),
   );
@@ -725,32 +527,5 @@ async function logsOf({ present, saved }: Repository, file: string) {
   return { had, has, lost: isBroken || had.some((line) => !known.has(line) && isRecent(line)) };
 }
 
-/** The saved log, with those lines that were added since and whose commits exist. */
-async function mergedLog(repository: Repository, file: string): Promise<string> {
-  const { had, has } = await logsOf(repository, file);
-  const isKnown = await objectsOf(repository);
-  const listed = new Set(had.map(stepIn));
-  const merged = [...had];
-  for (const line of has) {
-    if (!listed.has(stepIn(line)) && (await leadsOn(line, isKnown))) merged.push(line);
-  }
-  return merged.join('');
-}
-
-/** Whether the two commits of a log line exist. The first line of a log has zeros for the earlier one. */
-async function leadsOn(line: string, isKnown: ObjectStore['has']): Promise<boolean> {
-  const [from = '', to = ''] = line.split(' ');
-  return (await isKnown(to)) && (/^0+$/.test(from) || isKnown(from));
-}
-
 /** The two commits of a log line. The line's text and time may differ between two versions of the log. */
-const stepIn = (line: string) => /^\w+ \w+/.exec(line)?.[0] ?? line;
-
-async function copyBack(repository: Repository, file: string) {
-  const { present, saved } = repository;
-  const path = join(present, file);
-  await mkdir(dirname(path), { recursive: true });
-  if (BRANCH_LOG.test(file) && (await isThere(path)))
-    return atomicWrite(path, await mergedLog(repository, file), { overwrite: true });
-  await atomicCopy(join(saved, file), path);
-}
+export const stepIn = (line: string) => /^\w+ \w+/.exec(line)?.[0] ?? line;

@@ -14,12 +14,14 @@ import type {
   Uncovered,
 } from '../shared/records/restore.ts';
 import { inUse } from './files-in-use.ts';
+import { takePoint, uncoveredIn } from './point-copies.ts';
 import * as store from './point-store.ts';
 import { putBack, type Begins } from './put-back.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { realFolder } from './deleted-folder.ts';
 import { holdsWork, removeOldPoints, sweepPoints } from './lasting-points.ts';
-import { isSameFolder, planRestore, restorable, type Restorable } from './restore-plan.ts';
+import { isSameFolder, restorable, type Restorable } from './restorable.ts';
+import { planRestore } from './restore-plan.ts';
 import { openStepChanges } from './step-changes.ts';
 import { pointsOfSteps } from './step-watch.ts';
 
@@ -70,7 +72,7 @@ export async function uncoveredBy(
 ): Promise<Uncovered | undefined> {
   if (!enabled('checkpoints')) return undefined;
   const recent = await recentPoint(folder, run_id);
-  if (!recent) return store.uncoveredIn(folder, isOther ? MOST_FILES_ELSEWHERE : undefined);
+  if (!recent) return uncoveredIn(folder, isOther ? MOST_FILES_ELSEWHERE : undefined);
   return recent.uncovered ?? (recent.covered ? undefined : { names: [], count: 0, more: true });
 }
 
@@ -86,7 +88,7 @@ export async function before(request: store.PointRequest): Promise<CheckpointSum
     if (!enabled('checkpoints')) return undefined;
     const point =
       (!request.again && !request.only && (await recentPoint(folder, request.runId))) ||
-      store.summaryOf(await store.takePoint({ ...request, folder }));
+      store.summaryOf(await takePoint({ ...request, folder }));
     // the new point counts only once it is known whether an agent changes anything in the folder
     await sweepPoints(pointsOfSteps().add(point.id));
     return point;

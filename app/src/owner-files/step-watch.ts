@@ -6,205 +6,70 @@
  * command a restore point saves the folder (`coverage.ts`). A restore leaves alone what others have changed since, or
  * asks the owner about it (`restore-plan.ts`).
  */
-import { basename, dirname, join, sep } from 'node:path';
-import { copyWithTime } from '../foundation/atomic-write.ts';
-import { lstat, mkdir, open } from '../foundation/exact-names.ts';
-import { sha256File } from '../foundation/file-digest.ts';
+import { join, sep } from 'node:path';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
-import { leftovers, type Note } from '../foundation/leftovers.ts';
+import { leftovers } from '../foundation/leftovers.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
-import { changedAt, disksBelow, hasExactTimes, sharesBlocks, isOnNetwork } from '../foundation/mounts.ts';
-import { isShared, openToOthers, writtenByOthers } from '../foundation/other-accounts.ts';
+import { disksBelow } from '../foundation/mounts.ts';
+import { isShared } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
-import { pathBelow } from '../foundation/real-path.ts';
-import { isBinary as hasBinaryBytes } from '../foundation/text-file.ts';
-import { makeTurns } from '../foundation/turns.ts';
-import { countWritten, type Written } from '../foundation/written-by-ended.ts';
-import { fewAtOnce } from '../shared/few-at-once.ts';
-import { besideJournal, hasWholePages, isDatabase, JOURNALS } from './databases.ts';
-import { identityOf, isDeleted, isDiskAway, type FolderIdentity } from './deleted-folder.ts';
-import { withFoldersOpen } from './folder-permissions.ts';
-import { fileSetOf } from './file-sets.ts';
-import {
-  foldersAbove,
-  isAfter,
-  isSince,
-  survey,
-  underKnownNames,
-  type SurveyedFile,
-  type SurveyedLink,
-} from './folder-survey.ts';
-import {
-  close,
-  copyDeleted,
-  heldFacts,
-  hold,
-  keepDeleted,
-  letGo,
-  noteTimes,
-  reconnectPrograms,
-  writtenByAnybody,
-} from './held-files.ts';
-import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
-import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
-import {
-  copyDatabase,
-  holderOf,
-  laterCopy,
-  noteChanged,
-  noteUnchanged,
-  readPoint,
-  savedCopy,
-} from './point-store.ts';
 import {
   agentsOpenFiles,
   haveAnyEnded,
   agentsStillUse,
   othersAreIn,
-  ownersOpenFiles,
-  ownersWriters,
-  savedBeside,
-  savedByEditors,
   seePrograms,
-  serversHaveWritten,
   writtenSoFar,
-  type ProgramsSeen,
-  type WrittenSoFar,
 } from '../foundation/programs-using-files.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import { makeTurns } from '../foundation/turns.ts';
+import { countWritten } from '../foundation/written-by-ended.ts';
+import { besideJournal, hasWholePages } from './databases.ts';
+import { identityOf, isDeleted, isDiskAway } from './deleted-folder.ts';
+import { withFoldersOpen } from './folder-permissions.ts';
 import {
-  isSameState,
-  noteChanges,
-  stateNow,
-  statesOf,
-  type FileChange,
-  type FileState,
-  type StepChanges,
-} from './step-changes.ts';
+  foldersAbove,
+  isAfter,
+  survey,
+  underKnownNames,
+  type SurveyedFile,
+  type SurveyedLink,
+} from './folder-survey.ts';
+import { close, copyDeleted, reconnectPrograms } from './held-files.ts';
+import { keepVersions, keptVersion, rewrittenAmong } from './kept-versions.ts';
+import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
+import { isRepositoryYounger, marksChanged, marksOf } from './marks.ts';
+import { holdOpenFiles, releaseHeld, movedByPrograms, unlinkedAmong, MOST_SHARED } from './open-files.ts';
+import { holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
+import { isSameState, stateNow, statesOf, type FileChange } from './step-changes.ts';
+import {
+  type Step,
+  type Stored,
+  watched,
+  MOMENT_MS,
+  overlapping,
+  pointsOf,
+  setState,
+  type Watched,
+} from './watched-folder.ts';
+import { changedWhileRunning, writtenByServers, noteFor } from './whose-changes.ts';
 
-/** During a command shorter than this, changes by the owner are unlikely. */
-export const MOMENT_MS = 2000;
 /** After a longer pause between two commands, the folder is listed anew. */
 const REMEMBERED_MS = 15 * 60_000;
+
 /** Delay before a changed list of files is written to disk, since writing the list of a large folder takes a moment. */
 const NOTED_MS = 1000;
+
 /** How often to check whether other programs use the folder. */
 const VISIT_MS = 5000;
+
 /** How often to check whether processes left by a command have ended. */
 const LEFT_RUNNING_MS = 5000;
-/** The clock by which the system notes a file's change may be this much behind. */
-const CLOCK_STEP_MS = 20;
-/** On a busy computer, a timer may fire this much late. */
-const TIMER_LATE_MS = 200;
-/** How many bytes the system counts as a block of a disk, and as a page of a file. */
-const BLOCK = 512;
-const PAGE = 4096;
-/** Programs hardly ever write smaller files through mapped memory. */
-const LARGE = 64 * 1024;
-/**
- * How many of the files that other accounts' programs may write are looked after if they are no databases. A list to which
- * a server adds lines is among the latest.
- */
-const MOST_SHARED = 100;
+
 const MODE = 0o7777;
-const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
-const MOST_KEPT_BYTES = 200 * 1024 * 1024;
-/** How many files are compared at once. Leaves one of Node's four file threads for everything else. */
-const MOST_COMPARED = 3;
 
-interface Step {
-  owner_id: string;
-  conversation_id: string;
-  /** The id of the restore point taken before this step; empty if there is none. */
-  point: string;
-  /** The id of the folder's newest restore point, if the owner had worked in the folder since the first. */
-  again?: string | undefined;
-  beganAt: number;
-  /** How much each process had written when the step began. Empty after a crash, when other processes may run. */
-  before: WrittenSoFar;
-  /** Programs of the owner that used the folder during the step, maybe editors that are closed by now. */
-  seen: Promise<ProgramsSeen>;
-  /** When the step's command began and ended, in milliseconds since 1970. */
-  ran?: { from: number; until: number; wrote?: Written | undefined };
-  /** Another program used the folder during the step. */
-  sawOthers?: true;
-  /** The command was started to go on in the background, as servers do. */
-  goesOn?: boolean | undefined;
-  /**
-   * The command's first moments are over and it goes on in the background, or it has ended and left processes running.
-   * From then on, changes may be anybody's.
-   */
-  isInBackground?: true;
-  /** The command has ended, but processes that it started still run. */
-  hasEnded?: true;
-  /** The files that agents' programs had open for writing when this was last checked in the background. */
-  openFiles?: string[];
-}
-
-/** A folder in which agents' programs run, or did recently. */
-interface Watched {
-  folder: string;
-  /** If the folder is gone, shows whether it was deleted, or only renamed or removed with its disk. */
-  itself?: FolderIdentity | undefined;
-  /** The files when the folder was last compared. */
-  files: Map<string, FileState>;
-  /** When the last comparison began, in milliseconds since 1970. */
-  seenAt: number;
-  /** When each file was last written, or moved here, in milliseconds since 1970. Programs can't set this time. */
-  touchedAt: Map<string, number>;
-  /** Files that other accounts' programs may write; see `sharedAmong`. */
-  sharedFiles: string[];
-  /** The disks that were mounted inside the folder, by path. */
-  disks: Map<string, string>;
-  /** Folders that are skipped, because a tool can make them again. */
-  remade: string[];
-  repositories: string[];
-  /** The targets of links, by path. */
-  links: Map<string, string>;
-  marks: Marks;
-  checkouts: Marks;
-  /** The ids of the restore points taken before the steps in this folder, the newest first. */
-  points: string[];
-  /** The id of the newest restore point, which may be that of another run. */
-  newest?: string;
-  running: Set<Step>;
-  /** The versions that the app itself wrote while programs ran. */
-  written: Map<string, FileState>;
-  /** Files that the owner may have changed while a program ran, and of which no copy is kept yet. */
-  doubtful: Set<string>;
-  /** The versions that somebody else made between two steps. `files` still has the earlier ones, until a step begins. */
-  byOthers: Map<string, FileState>;
-  /** Copies of files that are newer than the restore point, since the next step may destroy these files. */
-  kept: Map<string, { state: FileState; path: string }>;
-  keptBytes: number;
-  /** Second names (hard links) of files that programs had open, so that an agent can't delete what they write. */
-  held: Map<string, string>;
-  /** The change times that files got from their second names. They don't tell when a program changed the file. */
-  timesOfLinks: Set<number>;
-  /** True if the app wasn't running, or the folder wasn't at its path, when the programs ended. */
-  missedEnd?: true;
-  forgetting?: NodeJS.Timeout;
-  /** The copy of this record on disk, while programs run. */
-  note?: Note<Stored>;
-  noting?: NodeJS.Timeout | undefined;
-}
-
-/** A `Watched` folder as it is stored on disk while programs run. */
-interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
-  repositories?: string[];
-  links?: [string, string][];
-  marks?: [string, string][];
-  checkouts?: [string, string][];
-  points?: string[];
-  seenAt?: number;
-  files: [string, FileState][];
-  running: Step[];
-  kept: [string, { state: FileState; path: string }][];
-  held?: [string, string][];
-}
-
-/** The watched folders, by their real paths. */
-const watched = new Map<string, Watched>();
 const turns = makeTurns();
+
 /** A look at all programs takes long on a busy computer, so one step after another looks for others. */
 const visiting = makeTurns<Step | 'all'>();
 
@@ -297,18 +162,8 @@ export async function lackedByPoints(): Promise<(place: string) => boolean> {
   return (place) => lacking.has(place);
 }
 
-/** The ids of the restore points taken for a step, the newest first. */
-const pointsOf = ({ point, again }: Step) => [again, point].flatMap((id) => id || []);
-
 async function endSavingFor(step: Step) {
   for (const point of pointsOf(step)) await endSaving(point);
-}
-
-/** The watched folders in which steps run and that are this folder, contain it or lie inside it. */
-function overlapping(folder: string): Watched[] {
-  const isOne = (other: string) =>
-    other === folder || Boolean(pathBelow(folder, other) || pathBelow(other, folder));
-  return [...watched.values()].filter((it) => it.running.size && isOne(it.folder));
 }
 
 /** Records what a command in the background changed in its first moments. Later changes may be anybody's. */
@@ -687,33 +542,6 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
 }
 
 /**
- * Returns a test: whether the running programs, or those of the given steps, may have changed a file. A file saved
- * between the last comparison and the programs' start, or after their end, is certainly somebody else's work. Times from
- * before the last comparison prove nothing, because the files of a renamed folder keep their times.
- */
-function changedWhileRunning(
-  { folder, running, missedEnd, seenAt, timesOfLinks }: Watched,
-  files: SurveyedFile[],
-) {
-  // if no step runs in this folder, every change passes: it only updates the list of files before the next step
-  const steps = running.size
-    ? [...running, ...overlapping(folder).flatMap((other) => [...other.running])]
-    : [];
-  const isKnown = steps.every(({ ran }) => ran) && !missedEnd && hasExactTimes(folder);
-  if (!steps.length || !isKnown) return () => true;
-  const changedAt = new Map(files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
-  return (rel: string, among = steps) => {
-    if (!changedAt.has(rel)) return true; // nothing tells when a file was deleted, not even the journal it has left
-    const at = Math.max(...['', ...JOURNALS].map((ending) => changedAt.get(rel + ending) ?? 0));
-    const isLater = (time: number) => at > time + CLOCK_STEP_MS;
-    if (timesOfLinks.has(at)) return true;
-    return !among.every(
-      ({ ran }) => isLater(ran!.until) || (isLater(seenAt) && at < ran!.from - CLOCK_STEP_MS),
-    );
-  };
-}
-
-/**
  * Returns a test: whether a path lies on a disk that was mounted or removed since the last comparison. Its files came
  * or went with it, and no program made or deleted them.
  */
@@ -748,299 +576,3 @@ const placesOf = ({ folder, touchedAt }: Watched) =>
   [...touchedAt].map(([rel, time]): [string, number] => [join(folder, rel), time]);
 
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
-
-/**
- * Finds files that were changed but have the same size and time, as photo programs leave them. Only their content shows
- * it, so this finds only files of which an earlier version is kept.
- */
-async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileChange[]> {
-  const rewritten: FileChange[] = [];
-  const points = [...new Set([...it.running].map(({ point }) => point))];
-  await fewAtOnce(MOST_COMPARED, points.length ? files : [], async (file) => {
-    const { rel } = file;
-    const was = it.files.get(rel);
-    const changed = changedAt(join(it.folder, rel), file);
-    if (!was || !isSince({ at_ms: it.seenAt }, changed) || !isSameState(was, file)) return;
-    for (const point of points) {
-      const earlier = await keptVersion(it, point, { rel, was });
-      if (!earlier) continue;
-      const now = await sha256File(join(it.folder, rel)); // empty if the file can't be read
-      if (now && now !== (await sha256File(earlier))) rewritten.push({ rel, was, now: was });
-      return;
-    }
-  });
-  return rewritten;
-}
-
-async function noteFor(
-  step: Step,
-  it: Watched,
-  changes: FileChange[],
-  { moved, unlinked, served }: { moved: Set<string>; unlinked: Map<string, string>; served: Served },
-  more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
-) {
-  const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, goesOn, isInBackground } =
-    step;
-  const files = [];
-  const places = changes.map(({ rel }) => join(it.folder, rel));
-  const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
-  const stillOpen = await ownersWriters(unlinked.size ? places : [], { isDeleted: true });
-  const openToAnybody = await writtenByAnybody([...unlinked.values()]);
-  for (const change of changes) {
-    const place = join(it.folder, change.rel);
-    const path = unlinked.get(change.rel);
-    const earlier = (await keptVersion(it, point, change)) || path;
-    const { mtimeMs = 0 } = (path && (await lstat(path).catch(() => undefined))) || {};
-    const isLater = mtimeMs > (ran?.until ?? Infinity) + CLOCK_STEP_MS; // saved after the agent's command had ended
-    const mayHaveWritten =
-      stillWritten.has(place) || (!stillOpen.has(place) && (await isDatabase(path ?? '')));
-    const isOwners = path && (isLater || mayHaveWritten);
-    const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
-    files.push({
-      ...change,
-      ...(earlier && { earlier }),
-      ...(path && {
-        held: {
-          path,
-          state: isOwners ? change.was : await stateNow(path),
-          ...(!stillOpen.has(place) && !openToAnybody.has(path) && { wasClosed: true as const }),
-        },
-      }),
-      ...(written && ({ wasWritten: true } as const)),
-    });
-  }
-  await noteChanged([
-    ...pointsOf(step),
-    ...files.flatMap(({ earlier }) => (earlier ? holderOf(earlier) : [])),
-  ]);
-  // without the time for the restore point and the list of files, which may take longer than the command
-  const from = ran?.from ?? beganAt;
-  const inForegroundUntil = goesOn ? from + MOMENT_MS : Infinity;
-  const lasted = Math.min(Date.now(), ran?.until ?? Infinity, inForegroundUntil) - from;
-  const isOthers = (step: Step) => step.conversation_id !== conversation_id;
-  const beside =
-    it.missedEnd ||
-    isInBackground ||
-    sawOthers ||
-    haveAnyEnded(it.folder, places, await seen) ||
-    overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
-    (lasted > MOMENT_MS &&
-      (await othersAreIn(it.folder, places, {
-        since: beganAt,
-        before,
-        wasMoved: () => isOlderThan(beganAt, it.folder, changes),
-      })));
-  const present = files.flatMap(({ rel, was, now }) =>
-    now ? { path: join(it.folder, rel), isNew: !was } : [],
-  );
-  const others = beside ? new Set<string>() : await writtenByOthers(present, before);
-  // files that other programs have open, such as a shop's database: an order may come in during a short command
-  const held = beside
-    ? []
-    : [...(await ownersWriters(places, { before })).keys(), ...savedByEditors(places, await seen, before)];
-  for (const path of held) others.add(path).add(editedBeside(path));
-  const saved = beside || !places.length ? 0 : await savedBeside(it.folder, places, before);
-  const byCommand = files.filter(({ rel }) => !served.shared.has(join(it.folder, rel)));
-  const isMore = !beside && ran?.wrote && (await neededMore(it.folder, byCommand, ran.from, ran.wrote));
-  for (const { rel, now } of files)
-    if (now && (isMore || (saved && now.size <= saved))) others.add(join(it.folder, rel));
-  if (!beside) for (const path of [...moved, ...served.shared]) others.add(path);
-  // nothing tells when a file was deleted, only when it was missed
-  const isMissedLate = it.seenAt > inForegroundUntil + TIMER_LATE_MS;
-  for (const { rel, now } of files)
-    if (now ? (it.touchedAt.get(rel) ?? 0) > inForegroundUntil : isMissedLate)
-      others.add(join(it.folder, rel));
-  const isDoubtful = ({ rel }: FileChange) =>
-    beside ? !served.own.has(join(it.folder, rel)) : others.has(join(it.folder, rel));
-  const doubtful = files.filter(isDoubtful);
-  for (const file of doubtful) if (file.now) it.doubtful.add(file.rel);
-  const began = isInBackground ? undefined : beganAt;
-  const who = { began, folder: it.folder, owner_id, conversation_id, point: pointsOf(step)[0] };
-  const own = files.filter((file) => !isDoubtful(file));
-  const [ofOwn, ofDoubtful] = beside ? [{}, more] : [more, {}];
-  if (doubtful.length || beside) await noteChanges({ ...who, beside: true, ...ofDoubtful, files: doubtful });
-  if (own.length || !beside) await noteChanges({ ...who, ...ofOwn, files: own });
-}
-
-interface Served {
-  /** Files that only the servers write, such as their logs. */
-  own: Set<string>;
-  /** Databases and the like, into which a server may have written an order or other work of the owner. */
-  shared: Set<string>;
-}
-
-/** The files that servers and other programs of agents in the background have open for writing. */
-async function writtenByServers(
-  { folder, files, running, missedEnd }: Watched,
-  changes: FileChange[],
-  commands: { step: Step }[],
-): Promise<Served> {
-  const served = { own: new Set<string>(), shared: new Set<string>() };
-  const inBackground = [...running].filter(({ isInBackground }) => isInBackground);
-  if (missedEnd || !inBackground.length || !changes.length) return served;
-  // while a command runs, only programs that were started before it count
-  const [latest] = commands.map(({ step }) => step).sort((a, b) => b.beganAt - a.beganAt);
-  const seen = latest ? [] : inBackground.flatMap(({ openFiles = [] }) => openFiles);
-  const open = new Set([...seen, ...(await agentsOpenFiles(folder, latest?.before))]);
-  const places = changes.map(({ rel }) => join(folder, rel));
-  const writers = await ownersWriters(places.filter((place) => open.has(place)));
-  const belongsTo = open.size ? fileSetOf(files.keys()) : undefined;
-  // many servers open their database only for a moment
-  const mayHaveServed = latest !== undefined && (await serversHaveWritten(folder, latest.before));
-  for (const place of places) {
-    const isOpen = open.has(place);
-    if (!isOpen && !mayHaveServed) continue;
-    const isInSet = isOpen && (writers.has(place) || belongsTo?.(pathBelow(folder, place)) !== undefined);
-    if (isInSet || (await isDatabase(place)) || (isOpen && (await isBinary(place)))) served.shared.add(place);
-    else if (isOpen) served.own.add(place);
-  }
-  return served;
-}
-
-/** Whether a file begins like a database or another binary file, not like the text of a log. */
-async function isBinary(path: string): Promise<boolean> {
-  const file = await open(path, 'r').catch(() => undefined);
-  const { buffer, bytesRead } = (await file?.read(Buffer.alloc(PAGE))) ?? {};
-  await file?.close();
-  return buffer !== undefined && hasBinaryBytes(buffer.subarray(0, bytesRead));
-}
-
-/** Whether any of the new files existed before `time`, and so was only moved or renamed. */
-async function isOlderThan(time: number, folder: string, changes: FileChange[]): Promise<boolean> {
-  for (const { rel, was, now } of changes) {
-    const made = !was && now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
-    if (made && made.birthtimeMs < time) return true;
-  }
-  return false;
-}
-
-/**
- * Whether more was written into these files than the command wrote in all (`wrote`): some changes are then somebody
- * else's, such as mail that arrived or a document saved in an editor. Always false on a disk on which copies share
- * blocks, since the system doesn't count such a copy as written.
- */
-async function neededMore(folder: string, changes: FileChange[], beganAt: number, wrote: Written) {
-  if (sharesBlocks(folder)) return false;
-  const needed = { bytes: 0, toDisk: 0 };
-  const counted = new Set<string>();
-  for (const { rel, was, now } of changes) {
-    const found = now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
-    // hard links are several names of one file, and what is written to it appears under each
-    if (!found || counted.has(`${found.dev} ${found.ino}`)) continue;
-    counted.add(`${found.dev} ${found.ino}`);
-    const isNew = found.birthtimeMs >= beganAt;
-    const size = Math.min(found.size, found.blocks * BLOCK);
-    // a file that was only moved over another one keeps its time, and nothing was written into it
-    const hasGrown = was && found.mtimeMs > beganAt - CLOCK_STEP_MS;
-    const bytes = isNew ? size : hasGrown ? Math.max(0, found.size - was.size) : 0;
-    needed.bytes += bytes;
-    needed.toDisk += (isNew ? Math.ceil(bytes / PAGE) : Math.floor(bytes / PAGE)) * PAGE;
-  }
-  // `wrote.bytes` lacks what linkers and the like write through mapped memory; `wrote.toDisk` has it, in whole pages
-  return needed.bytes > wrote.bytes && (needed.bytes < LARGE || needed.toDisk > wrote.toDisk);
-}
-
-/** The file to which an editor's swap file belongs, such as Vim's. The editor itself doesn't keep the file open. */
-function editedBeside(path: string): string {
-  const name = SWAP_FILE.exec(basename(path))?.[1];
-  return name ? join(dirname(path), name) : path;
-}
-
-async function keptVersion(
-  { kept }: Watched,
-  point: string,
-  { rel, was }: Pick<FileChange, 'rel' | 'was'>,
-): Promise<string> {
-  if (!was) return '';
-  const younger = kept.get(rel);
-  // the copy is gone if its restore point was deleted meanwhile
-  if (younger && isSameState(younger.state, was) && (await isThere(younger.path))) return younger.path;
-  const saved = point && savedCopy(point, rel);
-  return saved && isSameState(await stateNow(saved), was) ? saved : '';
-}
-
-/** Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. */
-async function holdOpenFiles(it: Watched, point: string) {
-  const shared: string[] = [];
-  // in a folder on another computer, accounts have other numbers, so nothing tells whose programs could have a file open
-  const mostShared = isOnNetwork(it.folder) ? 0 : MOST_SHARED;
-  for (const [at, rel] of it.sharedFiles.entries())
-    if (at < mostShared || (await isDatabase(join(it.folder, rel)))) shared.push(join(it.folder, rel));
-  for (const place of [...(await ownersOpenFiles(it.folder)), ...(await openToOthers(shared))]) {
-    const rel = pathBelow(it.folder, place);
-    if (it.held.has(rel) || besideJournal(rel) || !(await stateNow(place))) continue;
-    const path = laterCopy(point);
-    await mkdir(dirname(path), { recursive: true });
-    if (await hold(place, path)) it.held.set(rel, path);
-    await noteTimes(path, it.timesOfLinks);
-  }
-}
-
-async function releaseHeld({ held, timesOfLinks }: Watched) {
-  for (const path of held.values()) await letGo(path);
-  held.clear();
-  timesOfLinks.clear();
-}
-
-/** Open files that were deleted, or from which programs are cut off, with the second names of what these still write. */
-async function unlinkedAmong(
-  { folder, held }: Watched,
-  changes: FileChange[],
-  moved: Set<string>,
-  cutOff: Set<string>,
-) {
-  const unlinked = new Map<string, string>();
-  for (const { rel, now } of changes) {
-    const path = held.get(rel);
-    if (!path || moved.has(join(folder, rel)) || (now && !cutOff.has(rel))) continue;
-    if ((await heldFacts(path)) && (await keepDeleted(path))) unlinked.set(rel, path);
-  }
-  return unlinked;
-}
-
-/** Files that a program has finished and renamed meanwhile, such as a download: their old and new paths. */
-async function movedByPrograms({ folder, held }: Watched, changes: FileChange[]): Promise<Set<string>> {
-  const moved = new Set<string>();
-  const made = changes.filter(({ was, now }) => !was && now).map(({ rel }) => join(folder, rel));
-  for (const { rel, now } of changes) {
-    const path = now ? undefined : held.get(rel);
-    const old = path ? await heldFacts(path) : undefined;
-    for (const place of old?.isElsewhere ? made : []) {
-      const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
-      if (!old || ino !== old.ino || dev !== old.dev) continue;
-      // if the owner's program is still writing the file, an agent may have renamed it, not the program
-      if (!(await ownersWriters([place])).size) moved.add(place).add(join(folder, rel));
-    }
-  }
-  return moved;
-}
-
-/** Keeps copies of files newer than the restore point. Without a copy, "Changes" shows no earlier version. */
-async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 'rel' | 'now'>[]) {
-  for (const { rel, now } of files) {
-    if (!now || it.keptBytes + now.size > MOST_KEPT_BYTES) continue;
-    const path = laterCopy(point);
-    try {
-      await mkdir(dirname(path), { recursive: true });
-      if (!(await isDatabase(join(it.folder, rel)))) await copyWithTime(join(it.folder, rel), path);
-      else if (!(await copyDatabase(it.folder, rel, path))) continue;
-      it.kept.set(rel, { state: now, path });
-      it.keptBytes += now.size;
-    } catch (failure) {
-      console.error(`a version of ${rel} was not kept: ${(failure as Error).message}`);
-    }
-  }
-  // drops the copies of inseparable files that a program changed meanwhile, since they don't fit together
-  const belongsTo = fileSetOf(it.files.keys());
-  const busy = new Set<string>();
-  for (const { rel, now } of files) {
-    const fileSet = belongsTo(rel);
-    if (fileSet !== undefined && !isSameState(await stateNow(join(it.folder, rel)), now)) busy.add(fileSet);
-  }
-  for (const { rel } of files) if (busy.has(belongsTo(rel) ?? '\0')) it.kept.delete(rel);
-}
-
-function setState(files: Watched['files'], rel: string, state: FileState) {
-  if (state) files.set(rel, state);
-  else files.delete(rel);
-}

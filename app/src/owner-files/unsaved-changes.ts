@@ -25,7 +25,7 @@ import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { isOwnersWork } from './before-step.ts';
 import { savedRepositories } from './lost-refs.ts';
-import { unsavedVersions } from './owners-changes.ts';
+import { unsavedVersions } from './agents-changes.ts';
 import { REUSED_MS } from './restore-points.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 import { isWatched, lackedByPoints } from './step-watch.ts';

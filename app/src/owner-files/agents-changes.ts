@@ -1,0 +1,174 @@
+/** What agents' programs have made, moved and deleted. */
+import { dirname, join, resolve } from 'node:path';
+import { lstat, readFile } from '../foundation/exact-names.ts';
+import { sha256File } from '../foundation/file-digest.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import { newestRows } from './activity-log.ts';
+import type { SurveyedFile, SurveyedLink } from './folder-survey.ts';
+import {
+  changesSince,
+  isSameState,
+  type FileChange,
+  type FileState,
+  type StepChanges,
+} from './step-changes.ts';
+import { catchUp } from './step-watch.ts';
+
+/** The clock by which the system notes when a file was made may be this much behind. */
+const CLOCK_STEP_MS = 20;
+
+/**
+ * Whether the owner made these changes, by an undo or a restore. Changes by an agent always name a conversation, if
+ * only by an empty text, as when a trigger started the run.
+ */
+export const isByOwner = ({ conversation_id }: Pick<StepChanges, 'conversation_id'>) =>
+  conversation_id === undefined;
+
+/**
+ * Returns a test for files that agents' programs made or changed, or a restore brought back, and that are unchanged
+ * since. File times don't show this: unpacked, moved and restored files keep old ones.
+ */
+export async function madeByAgents(
+  folder: string,
+  since: number,
+): Promise<(file: SurveyedFile | SurveyedLink) => boolean> {
+  await catchUp();
+  const made = new Map<string, FileState>();
+  const links = new Map<string, string>();
+  /** For each path, whether there was no file at the time `since`: a file that a restore only puts back isn't new. */
+  const wasEmpty = new Map<string, boolean>();
+  const writes = await newestRows(Infinity, (row) => row.created_new === true, since);
+  const written = new Set(writes.map(({ resolved_path = '' }) => pathBelow(folder, resolved_path)));
+  for (const step of await changesSince(since, () => true)) {
+    for (const [rel, target] of step.beside ? [] : (step.links ?? []))
+      links.set(pathBelow(folder, join(step.folder, rel)), target);
+    for (const { rel, was, now, undone } of step.files) {
+      const place = pathBelow(folder, join(step.folder, rel));
+      if (!wasEmpty.has(place)) wasEmpty.set(place, !was);
+      const isNew = wasEmpty.get(place) && !undone;
+      if (!was && (isByOwner(step) ? isNew : !step.beside)) made.set(place, now);
+      else if (isByOwner(step) || !now) made.delete(place);
+      else if (!step.beside || made.has(place) || written.has(place)) made.set(place, now);
+    }
+    for (const [rel, mark] of step.marks ?? []) {
+      const place = pathBelow(folder, join(step.folder, rel));
+      if (!wasEmpty.has(place)) wasEmpty.set(place, isByOwner(step));
+      if (isByOwner(step) && wasEmpty.get(place)) links.set(place, mark);
+    }
+  }
+  return (file) =>
+    'target' in file ? links.get(file.rel) === file.target : isSameState(made.get(file.rel) ?? null, file);
+}
+
+/** Whether agents' programs have deleted or moved any of these files of a folder since the time `since`. */
+export async function lostToAgents(rels: string[], folder: string, since: number): Promise<boolean> {
+  const places = new Set(rels.map((rel) => join(folder, rel)));
+  const steps = await changesSince(since, (changes) => !isByOwner(changes));
+  return steps.some((step) => step.files.some(({ rel, now }) => !now && places.has(join(step.folder, rel))));
+}
+
+/**
+ * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and where
+ * no copy of it was kept. Removing such a file would destroy the only copy. With `restored`, the folder that a restore is
+ * about to change, a copy counts only if this restore uses it: invoices that an agent sorted from the downloads into this
+ * folder would otherwise be in neither.
+ */
+export async function movedFromUnsaved(
+  since: number,
+  restored?: string,
+): Promise<(place: string) => Promise<boolean>> {
+  const { copies, origins, moved } = await deletedVersions(since);
+  /** Whether a file is gone from all these places, and the restore doesn't put it back into one of them. */
+  async function isNowhereElse(places: string[] = []): Promise<boolean> {
+    if (!restored || !places.length || places.some((place) => pathBelow(restored, place))) return false;
+    for (const place of places) if (await isThere(place)) return false;
+    return true;
+  }
+  return async (place) => {
+    const found = await lstat(place).catch(() => undefined);
+    if (!found?.isFile()) return false;
+    const version = versionOf(found);
+    const copy = copies.get(version);
+    if (copy !== undefined && !(copy && (await isThere(copy)))) return true;
+    if (copy !== undefined || moved.has(version)) return isNowhereElse(origins.get(version));
+    // the file may also come from a folder that nobody watched; some disks don't tell when a file was made
+    const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
+    return isOlder;
+  };
+}
+
+/**
+ * Returns a test: whether agents' programs have moved or deleted this version of a file since the time `since`, and no
+ * copy of it was kept. What is now done to it under its new name can't be undone.
+ */
+export async function unsavedVersions(since: number): Promise<(version: FileState) => boolean> {
+  const { copies } = await deletedVersions(since);
+  return (version) => version !== null && copies.get(versionOf(version)) === '';
+}
+
+/** The versions of files that agents' programs have deleted or moved since the time `since`. */
+async function deletedVersions(since: number) {
+  /** By version, the path of the kept copy of a file that an agent's program deleted; empty if there is no copy. */
+  const copies = new Map<string, string>();
+  /** By version, where agents' programs deleted such a file, unless they had made it there themselves. */
+  const origins = new Map<string, string[]>();
+  const created = new Set<string>();
+  /** The versions that agents made, by path, and those of them that agents have moved or deleted since. */
+  const made = new Map<string, string>();
+  const moved = new Set<string>();
+  for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {
+    for (const { rel, was, now, earlier = '', wasWritten } of step.files) {
+      const place = join(step.folder, rel);
+      const version = was && !now && !wasWritten ? versionOf(was) : undefined;
+      if (version && made.get(place) === version) moved.add(version);
+      else if (version) copies.set(version, copies.get(version) || earlier);
+      if (version && !created.has(place)) origins.set(version, [...(origins.get(version) ?? []), place]);
+      if (now && !was) created.add(place);
+      if (now && (!was || earlier) && !step.beside) made.set(place, versionOf(now));
+    }
+  }
+  return { copies, origins, moved };
+}
+
+export const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
+
+/**
+ * Returns a test: whether a repository in the folder was made by a program of an agent, or is a `.git` file that a restore
+ * has brought back and nobody has committed there since.
+ */
+export async function repositoriesOfAgents(
+  folder: string,
+  since: number,
+): Promise<(rel: string) => Promise<boolean>> {
+  /** By path, when a restore brought back the `.git` file. */
+  const made = new Map<string, number>();
+  for (const step of await changesSince(since, () => true))
+    for (const rel of step.beside ? [] : (step.repositories ?? []))
+      made.set(join(step.folder, rel), isByOwner(step) ? step.at : Infinity);
+  return async (rel) => {
+    const place = join(folder, rel);
+    return (made.get(place) ?? -Infinity) > (await lastCommitBeside(place));
+  };
+}
+
+/** When somebody last committed or checked something out where a `.git` file leads; 0 for a folder. */
+async function lastCommitBeside(place: string): Promise<number> {
+  const text = String(await readFile(place).catch(() => ''));
+  const elsewhere = /^gitdir: (.+)/.exec(text)?.[1];
+  const log = elsewhere && resolve(dirname(place), elsewhere, 'logs/HEAD');
+  return (log && (await unlessMissing(lstat(log)))?.mtimeMs) || 0;
+}
+
+/** Whether anything else than agents' writes has changed one of the files since the time `since`. */
+export async function includesOthersWork(folder: string, files: FileChange[], since: number) {
+  const present = files.filter(({ now }) => now);
+  if (!present.length) return false;
+  const rows = (await newestRows(Infinity, (row) => Boolean(row.resolved_path), since)).reverse();
+  const written = new Map(rows.map(({ resolved_path, sha256_after }) => [resolved_path, sha256_after]));
+  for (const { rel } of present) {
+    const digest = written.get(join(folder, rel));
+    if (!digest || (await sha256File(join(folder, rel))) !== digest) return true;
+  }
+  return false;
+}

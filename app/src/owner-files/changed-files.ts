@@ -1,0 +1,257 @@
+/** Puts together which files a conversation has changed, from the activity log and from what its programs did. */
+import { join } from 'node:path';
+import { existsSync } from '../foundation/exact-names.ts';
+import { sha256File } from '../foundation/file-digest.ts';
+import type { ActivityRow } from '../shared/records/activity.ts';
+import * as log from './activity-log.ts';
+import type { Whose } from './place-record.ts';
+import { isInClosedCopy } from './private-copy.ts';
+import {
+  changesSince,
+  isSameState,
+  isStill,
+  stateNow,
+  type FileState,
+  type StepChanges,
+} from './step-changes.ts';
+import { catchUp } from './step-watch.ts';
+
+export interface ChangedFile {
+  /** What calls name this change by: the path, unless another file has the name by now. */
+  id: string;
+  /** The path as the agent named it. */
+  path: string;
+  /** The file's real path when it was changed: one file may have been written under two names. */
+  place: string;
+  created: boolean;
+  /** The path of a copy of the file from before the first change; empty if there is no copy. */
+  before: string;
+  /** The ids of the activity log's rows about writes to this file, the oldest first. */
+  rowIds: string[];
+  /** A program changed the file too, so undoing the log's rows isn't enough. */
+  byProgram: boolean;
+  /** The id of a restore point from before the first change, if it was a program's. */
+  point?: string | undefined;
+  /** The state after the latest change: the digest of a write, or what a comparison of the folder found. */
+  left: string | FileState;
+  /** What all changes left, the latest too: a restore may bring back any of these versions. */
+  versions: (string | FileState)[];
+  /** The state before the latest change. */
+  was: string | FileState;
+  /** The state before the first change. Known even when the restore point with the copy `before` has been deleted. */
+  first: string | FileState;
+  /** The owner may have changed the file while a program ran. */
+  doubtful: boolean;
+  /** A program had the file open when an agent deleted or replaced it. */
+  wasOpen: boolean;
+  /** The path of a copy with what the owner wrote between the conversation's changes, if there is one. */
+  owners?: string;
+  /** `before` is the copy `owners`, so an undo may leave earlier changes of the conversation in place. */
+  isPart?: true;
+  /** When the conversation last changed the file, in milliseconds since 1970. */
+  at: number;
+  /** The change to another file that had the same name before. */
+  beneath?: ChangedFile | undefined;
+  /** An agent deleted the file or moved it away, and another file has its name by now. */
+  isBeneath?: true;
+}
+
+interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first' | 'versions'> {
+  /** An agent's write, by its id in the activity log; a program that an agent ran; or the owner's undo or restore. */
+  by: { row: string } | 'program' | 'owner';
+  /** Set if this change has undone all earlier changes of the conversation to the file. */
+  undone?: boolean;
+}
+
+/** Whether the file is still as the agent left it. */
+export async function isAsLeft({ place, left, isBeneath }: ChangedFile): Promise<boolean> {
+  if (isBeneath) return true;
+  if (typeof left === 'string') return (await sha256File(place)) === left;
+  return isStill(place, left);
+}
+
+export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
+  if (!whose.conversation) return []; // otherwise all of the log's rows without a conversation would be found
+  await catchUp(whose.conversation);
+  const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
+  const filed = new Map<string, ChangedFile>();
+  /** Files that the owner restored. If that restore is undone, the agent's changes are there again. */
+  const takenBack = new Map<string, { file: ChangedFile; replaced: Change['was'] }>();
+  for (const { by, was, ...change } of all) {
+    const { place, left, at, doubtful, wasOpen } = change;
+    const known = filed.get(place);
+    if (by === 'owner') {
+      const earlier = takenBack.get(place);
+      let back = known;
+      while (back && !change.undone && !(await isBack(back, left))) back = back.beneath;
+      if (known && back) {
+        if (back.beneath) filed.set(place, back.beneath);
+        else filed.delete(place);
+        known.versions.push(...(earlier?.file.versions ?? []));
+        takenBack.set(place, { file: known, replaced: was });
+      } else if (known) {
+        // if another conversation's change was undone, the file may have what the owner wrote before that change
+        if (await isVersion({ was, before: change.before }, known.left)) known.left = left;
+      } else if (earlier && (isSameWas(earlier.replaced, left) || (await wasLeftSo(earlier.file, left))))
+        // the activity log can't undo its rows a second time
+        filed.set(place, Object.assign(earlier.file, { left, byProgram: true }));
+      continue;
+    }
+    // if one work folder lies inside another, both record the same change
+    const isAgain =
+      known &&
+      isState(left) &&
+      isState(known.left) &&
+      isSameState(left, known.left) &&
+      isSameWas(was, known.was);
+    const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
+    // the owner may have made a new file under the name of one that the agent had moved away
+    const isAnother = known?.left === null && was && !isSameWas(known.was, was);
+    const owners = isOn ? known?.owners : change.before;
+    // an agent had made or moved the file here, and has now deleted or replaced what the owner wrote into it since
+    const hadOwnersWork = known?.created && (left === null ? owners || !isOn : change.before && !isOn);
+    const isFirst = !known || isAnother || hadOwnersWork;
+    const file: ChangedFile = isFirst
+      ? { ...change, id: change.path, was, first: was, versions: [], rowIds: [], byProgram: false }
+      : Object.assign(known, { owners });
+    if (isAnother) file.beneath = known;
+    if (hadOwnersWork) Object.assign(file, { created: false, before: owners });
+    if (by === 'program') file.byProgram = true;
+    else file.rowIds.push(by.row);
+    file.versions.push(left);
+    const isDoubtful = file.doubtful || doubtful || !(isOn || isFirst);
+    const latest = { left, was, at, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
+    filed.set(place, Object.assign(file, latest));
+  }
+  const isSaved = await savedBeside(whose);
+  return [...filed.values()]
+    .flatMap((file) => [file, ...allBeneath(file)])
+    .filter((file) => !isInClosedCopy(file.place) && !isSaved(file));
+}
+
+/** The changes to files that had this name before. Those that the agent itself had made aren't worth a row. */
+function allBeneath({ beneath }: ChangedFile): ChangedFile[] {
+  if (!beneath) return [];
+  const id = `${beneath.path}//${beneath.at}`;
+  const own = beneath.created && !beneath.owners ? [] : [{ ...beneath, id, isBeneath: true as const }];
+  return [...own, ...allBeneath(beneath)];
+}
+
+/**
+ * Returns a test: whether the owner has saved a file under another name because its own was taken, and hasn't undone
+ * that.
+ */
+async function savedBeside({ owner }: Whose): Promise<(file: ChangedFile) => boolean> {
+  const isOwners = (step: Pick<StepChanges, 'owner_id' | 'conversation_id'>) =>
+    step.owner_id === owner && step.conversation_id === undefined;
+  const [first] = await changesSince(0, (step) => isOwners(step) && step.saved_beside !== undefined);
+  /** The files that were saved, by their new places. */
+  const saved = new Map<string, string>();
+  for (const { folder, saved_beside, files } of first ? await changesSince(first.at, isOwners) : []) {
+    const [name = '', at = 0, copy = `${name} ${at}`] = saved_beside ?? [];
+    if (saved_beside) saved.set(join(folder, copy), `${join(folder, name)} ${at}`);
+    for (const { rel, now } of files) if (!now) saved.delete(join(folder, rel));
+  }
+  const all = new Set(saved.values());
+  return ({ place, at }) => all.has(`${place} ${at}`);
+}
+
+async function writes({ owner, conversation }: Whose): Promise<Change[]> {
+  const rows = await log.newestRows(
+    Infinity,
+    ({ conversation_id, owner_id, saved_path, ...row }) =>
+      conversation_id === conversation &&
+      (!owner_id || owner_id === owner) &&
+      log.mayHaveWritten(row) &&
+      Boolean(saved_path),
+  );
+  const done = await Promise.all(rows.map(hasWritten));
+  return rows.flatMap((row, index) => {
+    const {
+      saved_path: path = '',
+      resolved_path,
+      created_new,
+      backup_path,
+      sha256_before,
+      sha256_after,
+    } = row;
+    if (!done[index]) return [];
+    const write = {
+      at: Date.parse(row.at),
+      by: { row: row.id },
+      path,
+      place: resolved_path || path,
+      created: created_new === true,
+      before: backup_path ?? '',
+      was: created_new ? null : (sha256_before ?? ''),
+      left: sha256_after ?? '',
+      doubtful: false,
+      wasOpen: false,
+    };
+    if (!row.undone_at) return write;
+    const { was: left, left: was } = write;
+    return [write, { ...write, at: Date.parse(row.undone_at), by: 'owner' as const, before: '', was, left }];
+  });
+}
+
+/** Whether an action has written its file. If the app was killed meanwhile, the file may still be as it was. */
+const hasWritten = async ({ outcome_unknown, resolved_path = '', sha256_before = '' }: ActivityRow) =>
+  !outcome_unknown || (await sha256File(resolved_path)) !== sha256_before;
+
+async function changesByPrograms({ owner, conversation }: Whose): Promise<Change[]> {
+  const all = await changesSince(
+    0,
+    ({ owner_id, conversation_id = conversation }) => owner_id === owner && conversation_id === conversation,
+  );
+  return all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
+    files.map(({ rel, was, now, earlier = '', held, undone }) => ({
+      at,
+      point,
+      by: conversation_id ? 'program' : 'owner',
+      path: join(folder, rel),
+      place: join(folder, rel),
+      created: !was,
+      before: earlier,
+      was,
+      left: now,
+      doubtful: beside,
+      wasOpen: Boolean(held),
+      undone: undone === true || undone === conversation,
+    })),
+  );
+}
+
+export const isState = (left: ChangedFile['left']): left is FileState => typeof left !== 'string';
+
+const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
+  isState(a) && isState(b) ? isSameState(a, b) : a === b;
+
+/** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
+async function isBack({ created, before, first }: ChangedFile, now: string | FileState): Promise<boolean> {
+  if (created) return !now;
+  // another file may have the same size and date
+  const digest = isState(now) && now?.digest && (await sha256File(before));
+  if (digest) return digest === (now as FileState)?.digest;
+  if (isSameWas(first, now)) return true;
+  if (!before) return false;
+  return isState(now) ? isSameState(await stateNow(before), now) : (await sha256File(before)) === now;
+}
+
+/** Whether a change replaced what the agent's last change had `left`. If not, the owner edited the file in between. */
+async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: ChangedFile['left']) {
+  if (!was || !left) return true; // the file was made anew, or its version wasn't recorded
+  if (typeof was === 'string' && typeof left === 'string') return was === left;
+  if (typeof was !== 'string' && typeof left !== 'string') return isSameState(was, left);
+  if (!before || !existsSync(before)) return true;
+  return typeof left === 'string'
+    ? (await sha256File(before)) === left
+    : isSameState(await stateNow(before), left);
+}
+
+/** Whether an agent had left the file as it is `now`, or for the agent's own writes as it is at present. */
+async function wasLeftSo({ versions, place }: ChangedFile, now: string | FileState): Promise<boolean> {
+  const digest = versions.some((left) => typeof left === 'string') && (await sha256File(place));
+  return versions.some((left) =>
+    isState(left) ? isState(now) && isSameState(left, now) : digest && left === digest,
+  );
+}

@@ -1,0 +1,77 @@
+/** Files that programs have open while an agent's program works beside them. They get second names meanwhile. */
+import { dirname, join } from 'node:path';
+import { lstat, mkdir } from '../foundation/exact-names.ts';
+import { isOnNetwork } from '../foundation/mounts.ts';
+import { openToOthers } from '../foundation/other-accounts.ts';
+import { ownersOpenFiles, ownersWriters } from '../foundation/programs-using-files.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import { besideJournal, isDatabase } from './databases.ts';
+import { heldFacts, hold, keepDeleted, letGo, noteTimes } from './held-files.ts';
+import { laterCopy } from './point-store.ts';
+import { stateNow, type FileChange } from './step-changes.ts';
+import type { Watched } from './watched-folder.ts';
+
+/**
+ * How many of the files that other accounts' programs may write are looked after if they are no databases. A list to which
+ * a server adds lines is among the latest.
+ */
+export const MOST_SHARED = 100;
+
+/** Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. */
+export async function holdOpenFiles(it: Watched, point: string) {
+  const shared: string[] = [];
+  // in a folder on another computer, accounts have other numbers, so nothing tells whose programs could have a file open
+  const mostShared = isOnNetwork(it.folder) ? 0 : MOST_SHARED;
+  for (const [at, rel] of it.sharedFiles.entries())
+    if (at < mostShared || (await isDatabase(join(it.folder, rel)))) shared.push(join(it.folder, rel));
+  for (const place of [...(await ownersOpenFiles(it.folder)), ...(await openToOthers(shared))]) {
+    const rel = pathBelow(it.folder, place);
+    if (it.held.has(rel) || besideJournal(rel) || !(await stateNow(place))) continue;
+    const path = laterCopy(point);
+    await mkdir(dirname(path), { recursive: true });
+    if (await hold(place, path)) it.held.set(rel, path);
+    await noteTimes(path, it.timesOfLinks);
+  }
+}
+
+export async function releaseHeld({ held, timesOfLinks }: Watched) {
+  for (const path of held.values()) await letGo(path);
+  held.clear();
+  timesOfLinks.clear();
+}
+
+/** Open files that were deleted, or from which programs are cut off, with the second names of what these still write. */
+export async function unlinkedAmong(
+  { folder, held }: Watched,
+  changes: FileChange[],
+  moved: Set<string>,
+  cutOff: Set<string>,
+) {
+  const unlinked = new Map<string, string>();
+  for (const { rel, now } of changes) {
+    const path = held.get(rel);
+    if (!path || moved.has(join(folder, rel)) || (now && !cutOff.has(rel))) continue;
+    if ((await heldFacts(path)) && (await keepDeleted(path))) unlinked.set(rel, path);
+  }
+  return unlinked;
+}
+
+/** Files that a program has finished and renamed meanwhile, such as a download: their old and new paths. */
+export async function movedByPrograms(
+  { folder, held }: Watched,
+  changes: FileChange[],
+): Promise<Set<string>> {
+  const moved = new Set<string>();
+  const made = changes.filter(({ was, now }) => !was && now).map(({ rel }) => join(folder, rel));
+  for (const { rel, now } of changes) {
+    const path = now ? undefined : held.get(rel);
+    const old = path ? await heldFacts(path) : undefined;
+    for (const place of old?.isElsewhere ? made : []) {
+      const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
+      if (!old || ino !== old.ino || dev !== old.dev) continue;
+      // if the owner's program is still writing the file, an agent may have renamed it, not the program
+      if (!(await ownersWriters([place])).size) moved.add(place).add(join(folder, rel));
+    }
+  }
+  return moved;
+}

@@ -1,0 +1,134 @@
+/** Finds the files, folders and repositories that are newer than a restore point and that a restore removes. */
+import { dirname, join } from 'node:path';
+import { lstat, stat } from '../foundation/exact-names.ts';
+import { sha256File } from '../foundation/file-digest.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { fewAtOnce } from '../shared/few-at-once.ts';
+import type { RemovalBlock, Uncovered } from '../shared/records/restore.ts';
+import { uncoveredPart } from './coverage.ts';
+import { databaseBeside, fileSetOf, namesOfFileSets } from './file-sets.ts';
+import {
+  isAfter,
+  isSameTime,
+  isSince,
+  repositoryAmong,
+  survey,
+  underKnownNames,
+  type SurveyedFile,
+} from './folder-survey.ts';
+import { wasThere } from './links-and-folders.ts';
+import { madeByAgents } from './agents-changes.ts';
+import { savedCopy, type Checkpoint } from './point-store.ts';
+import type { Restorable } from './restorable.ts';
+import { MOST_AT_ONCE, stateOf } from './saved-file-state.ts';
+
+export interface RemovalPlan {
+  remove: string[];
+  /** Repositories made after the restore point was taken. */
+  repositories: string[];
+  left_alone: number;
+  lost?: Uncovered;
+  remove_skipped?: RemovalBlock;
+}
+
+/** Which new files a restore removes. In doubt a file stays: one moved in with an old time is probably the owner's. */
+export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
+  const { point, folder } = target;
+  const { manifest, excluded = [], links = [], remade = [], repositories = [] } = point;
+  const earlier = { files: [...manifest, ...excluded], remade, repositories };
+  const now = await survey(folder, { earlier, only: point.only });
+  const saved = new Set([...manifest, ...links.map(({ rel }) => rel)]);
+  const present = underKnownNames([...now.files, ...now.links], [...saved, ...excluded], folder);
+  const unsaved = present.filter(({ rel }) => !saved.has(rel));
+  const lost = await lostSince(target);
+  if (!now.complete || !point.excluded_complete) {
+    const remove_skipped = now.complete ? 'excluded_list_truncated' : 'folder_too_large_to_list';
+    return { remove: [], repositories: [], left_alone: unsaved.length, remove_skipped, ...lost };
+  }
+  const broughtBack = new Set(point.brought_back);
+  // files that didn't fit into the point, and folders that couldn't be read then, whose files may be the owner's
+  const unseen = new Set(excluded);
+  const wasUnseen = (rel: string): boolean =>
+    dirname(rel) !== '.' && (unseen.has(dirname(rel)) || wasUnseen(dirname(rel)));
+  const isInUnsavedSet = amongUnsavedSets(point);
+  const candidates = unsaved.filter(({ rel }) => !unseen.has(rel) && !wasUnseen(rel) && !isInUnsavedSet(rel));
+  const isAgents = await madeByAgents(folder, point.at_ms);
+  const isNew = (file: SurveyedFile) =>
+    isSince(point, file.mtimeMs) || broughtBack.has(file.rel) || isAgents(file);
+  const renamed = await renamedAmong(
+    candidates.filter((file) => !isNew(file)),
+    target,
+  );
+  const folders = new Set(point.folders?.map(({ rel }) => rel));
+  /** Includes files in the place of a saved folder, whatever their date: nothing in that folder could come back. */
+  const goes = (file: SurveyedFile) =>
+    isNew(file) || renamed.has(file) || (folders.has(file.rel) && !('target' in file));
+  const remove = candidates.filter(goes).map(({ rel }) => rel);
+  const left_alone = unsaved.length - remove.length;
+  const isInRepository = repositoryAmong(now.repositories);
+  const empty = now.emptyFolders.filter((rel) => !isInRepository(rel) && !wasUnseen(rel));
+  remove.push(...(await newFolders(point, empty)));
+  const come = await newFolders(point, now.repositories);
+  return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, ...lost };
+}
+
+/**
+ * Returns a test: whether a file belongs to a set of inseparable files that the restore point couldn't hold. This may be
+ * a journal that a database has got since: its latest data would be lost with it.
+ */
+export function amongUnsavedSets({ manifest = [], excluded = [] }: Checkpoint) {
+  const belongsTo = fileSetOf([...manifest, ...excluded]);
+  const unsaved = new Set(excluded.map(belongsTo));
+  const unseen = new Set(excluded);
+  return (rel: string) =>
+    unseen.has(databaseBeside(rel)) || (belongsTo(rel) !== undefined && unsaved.has(belongsTo(rel)));
+}
+
+/** Which of the folders are new. The restore point's lists tell, because a renamed folder keeps its old time. */
+async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> {
+  const found: string[] = [];
+  for (const rel of rels) if (!(await wasThere(point, rel))) found.push(rel);
+  return found;
+}
+
+/**
+ * Files that the restore point couldn't hold and that have changed or disappeared since, and folders such as
+ * `node_modules` that have disappeared: a tool can make them again, but a restore can't.
+ */
+async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncovered }> {
+  const lost: string[] = [];
+  for (const rel of point.excluded ?? []) {
+    const present = await lstat(join(folder, rel)).catch(() => undefined);
+    if (!present || (present.isFile() && isAfter(present.ctimeMs, point.at_ms))) lost.push(rel);
+  }
+  const names = namesOfFileSets(lost, point.excluded);
+  for (const rel of point.remade ?? []) if (!(await isThere(join(folder, rel)))) names.push(rel);
+  const uncovered = uncoveredPart(names, point.excluded_complete);
+  return uncovered ? { lost: uncovered } : {};
+}
+
+/** Finds files that were only renamed: they have the time and content of a saved file that is gone. */
+async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<Set<SurveyedFile>> {
+  const { point, folder } = target;
+  const renamed = new Set<SurveyedFile>();
+  const bySize = new Map<number, SurveyedFile[]>();
+  for (const file of files) {
+    const others = bySize.get(file.size);
+    if (others) others.push(file);
+    else bySize.set(file.size, [file]);
+  }
+  const digests = new Map<SurveyedFile, Promise<string>>();
+  await fewAtOnce(MOST_AT_ONCE, files.length ? point.manifest : [], async (rel) => {
+    const copy = savedCopy(point.id, rel);
+    const saved = await stat(copy).catch(() => undefined);
+    const alike = saved && bySize.get(saved.size)?.filter((file) => isSameTime(file, saved));
+    const present = alike?.length ? await unlessMissing(lstat(join(folder, rel))) : undefined;
+    if (!alike?.length || (present?.isFile() && (await stateOf(target, rel)) !== 'changed')) return;
+    const digest = await sha256File(copy);
+    for (const file of digest ? alike : []) {
+      if (!digests.has(file)) digests.set(file, sha256File(join(folder, file.rel)));
+      if ((await digests.get(file)) === digest) renamed.add(file);
+    }
+  });
+  return renamed;
+}

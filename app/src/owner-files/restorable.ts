@@ -1,0 +1,75 @@
+/** Finds out whether and where a restore point can be restored. */
+import { join } from 'node:path';
+import { stat } from '../foundation/exact-names.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import type { RestoreRefusal } from '../shared/records/restore.ts';
+import { isDeleted, isDiskAway, isOutOfReach, realFolder } from './deleted-folder.ts';
+import { repositoryAmong, TIME_TOLERANCE_MS } from './folder-survey.ts';
+import { lostToAgents } from './agents-changes.ts';
+import { readPoint, type Checkpoint } from './point-store.ts';
+import { catchUp } from './step-watch.ts';
+
+/** A restore point that has files, and the real path of its folder. A deleted folder keeps the path that it had. */
+export interface Restorable {
+  point: Checkpoint & { manifest: string[] };
+  folder: string;
+  /** Whether a path lies on a disk inside the folder that isn't mounted now. The `point` lists nothing there. */
+  isAway(rel: string): boolean;
+  /** Whether the restore point has files of such a disk. */
+  lacksFiles: boolean;
+}
+
+export async function restorable(id: string): Promise<Restorable | RestoreRefusal> {
+  await catchUp(); // a running command's restore point may still be getting files
+  const point = await readPoint(id);
+  if (!point) return { ok: false, reason: 'no_such_point' };
+  if (!point.covered || !point.manifest) return { ok: false, reason: 'not_covered', skipped: point.skipped };
+  if (isDiskAway(point) || (await isOutOfReach(point.folder))) return { ok: false, reason: 'disk_away' };
+  const folder = (await realFolder(point.folder)) || ((await isDeleted(point)) && point.folder);
+  if (!folder) return { ok: false, reason: 'folder_gone' };
+  const away = disksAway(point);
+  const isAway = repositoryAmong(away);
+  const there = <Item extends string | { rel: string }>(items: Item[] = []) =>
+    away.length ? items.filter((item) => !isAway(typeof item === 'string' ? item : item.rel)) : items;
+  const present = {
+    ...point,
+    manifest: there(point.manifest),
+    excluded: [...there(point.excluded), ...away],
+    repositories: there(point.repositories),
+    history: there(point.history),
+    links: there(point.links),
+    empty_folders: there(point.empty_folders),
+    folders: there(point.folders),
+    remade: there(point.remade),
+  };
+  return {
+    point: away.length ? present : { ...point, manifest: point.manifest },
+    folder,
+    isAway: (rel) => Boolean(isAway(rel)),
+    lacksFiles: present.manifest.length < point.manifest.length,
+  };
+}
+
+/** The paths of disks that were mounted inside the folder and are away now. */
+const disksAway = ({ folder, disks = [] }: Checkpoint) =>
+  disks.flatMap((disk) => {
+    const [rel = ''] = disk.split('\0');
+    return isDiskAway({ folder: join(folder, rel), folder_disk: join(folder, disk) }) ? rel : [];
+  });
+
+/** Whether the disk of a file in the restore point's folder is away: what is written there now isn't on that disk. */
+export const isAwayFrom = (point: Checkpoint, place: string) =>
+  isDiskAway(point) || disksAway(point).some((rel) => pathBelow(join(point.folder, rel), place));
+
+/**
+ * Whether the folder is still the one that was saved. A folder that was made again counts if it holds a saved file, or
+ * if an agent's program has deleted one: the agent began anew. A different folder to which a link now leads doesn't.
+ */
+export async function isSameFolder({ point, folder }: Restorable): Promise<boolean> {
+  const { birthtimeMs = point.folder_born } = (await unlessMissing(stat(folder))) ?? {};
+  if (!point.folder_born || Math.abs(birthtimeMs - point.folder_born) < TIME_TOLERANCE_MS) return true;
+  if (folder !== point.folder) return false;
+  for (const rel of point.manifest) if (await isThere(join(folder, rel))) return true;
+  return lostToAgents(point.manifest, folder, point.at_ms);
+}

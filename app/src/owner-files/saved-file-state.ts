@@ -1,0 +1,89 @@
+/** Compares present files with their saved copies. */
+import { dirname, join } from 'node:path';
+import { lstat, lstatSync, stat } from '../foundation/exact-names.ts';
+import { sha256File } from '../foundation/file-digest.ts';
+import { unlessMissing } from '../foundation/file-errors.ts';
+import { changedAt } from '../foundation/mounts.ts';
+import { isDatabase, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
+import { isSameTime, isSince } from './folder-survey.ts';
+import { laterCopy, savedCopy, type Checkpoint } from './point-store.ts';
+import type { Restorable } from './restorable.ts';
+
+/** How many files are compared at once. Leaves one of Node's four file threads for everything else. */
+export const MOST_AT_ONCE = 3;
+
+/** Whether two databases have the same content, even in different bytes. Undefined unless both are databases. */
+export async function isSameDatabase(copy: string, path: string, pointId: string) {
+  if (!(await isDatabase(copy)) || !(await isDatabase(path))) return undefined;
+  if (!(await differsInBytes(copy, path))) return true;
+  return haveSameContent(copy, path, laterCopy(pointId));
+}
+
+/** A text that differs between two versions of a file, made without reading it. Empty if no file is found. */
+export async function versionMark(path: string): Promise<string> {
+  const found = await lstat(path).catch(() => undefined);
+  // a folder's time isn't used, because it changes with every file in the folder
+  if (found?.isDirectory()) return String(found.mode);
+  if (!found) return '';
+  const journals = await Promise.all(JOURNALS.map((ending) => lstat(path + ending).catch(() => undefined)));
+  return [found, ...journals].flatMap((file) => (file ? [file.mode, file.size, file.mtimeMs] : [])).join(' ');
+}
+
+/** Whether a file is as saved, except that it can no longer be read. */
+export async function isClosed({ point, folder }: Restorable, rel: string): Promise<boolean> {
+  const present = await lstat(join(folder, rel)).catch(() => undefined);
+  const saved = await stat(savedCopy(point.id, rel));
+  if (!present?.isFile() || present.mode & 0o400) return false;
+  return present.size === saved.size && isSameTime(present, saved);
+}
+
+/** `unclear` is the state of what can't be compared: a link, a folder, a file that can't be read. */
+export type SavedFileState = 'same' | 'changed' | 'missing' | 'unclear';
+
+/**
+ * Compares a file with its saved copy. Reads it only if its size is as saved and it was written since. The file's own
+ * time proves nothing: photo programs keep it when they change a file.
+ */
+export async function stateOf({ point, folder }: Restorable, rel: string): Promise<SavedFileState> {
+  const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];
+  try {
+    const present = await unlessMissing(lstat(path));
+    if (!present) return 'missing';
+    if (!present.isFile()) return 'unclear';
+    const saved = await stat(copy);
+    const isUntouched = isSameTime(present, saved) && !isSince(point, changedAt(path, present));
+    if (present.size === saved.size && isUntouched && !isInOtherFolder({ point, folder }, rel)) return 'same';
+    if (await liesBehindLink(folder, rel)) return 'unclear';
+    return present.size === saved.size ? await compareBytes(path, copy) : 'changed';
+  } catch {
+    return 'unclear';
+  }
+}
+
+/** The inode numbers that the saved folders had, by path. */
+const savedInodes = new WeakMap<Checkpoint, Map<string, number | undefined>>();
+
+/** Whether another folder was moved to where a file's folder was. The files in a moved folder keep all their times. */
+function isInOtherFolder({ point, folder }: Pick<Restorable, 'point' | 'folder'>, rel: string): boolean {
+  const inodes = savedInodes.get(point) ?? new Map(point.folders?.map((each) => [each.rel, each.inode]));
+  savedInodes.set(point, inodes);
+  for (let parent = dirname(rel); parent !== '.'; parent = dirname(parent)) {
+    const inode = inodes.get(parent);
+    if (inode && lstatSync(join(folder, parent))?.ino !== inode) return true;
+  }
+  return false;
+}
+
+export async function compareBytes(a: string, b: string): Promise<SavedFileState> {
+  const [first, second] = await Promise.all([sha256File(a), sha256File(b)]);
+  if (!first || !second) return 'unclear';
+  return first === second ? 'same' : 'changed';
+}
+
+/** Whether a link stands where one of the folders above the file was. */
+export async function liesBehindLink(folder: string, rel: string): Promise<boolean> {
+  for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
+    if ((await unlessMissing(lstat(join(folder, parent))))?.isSymbolicLink()) return true;
+  }
+  return false;
+}

@@ -1,0 +1,282 @@
+/** Undoes what a conversation has done to a file, a branch, a tag or a stash. */
+import { basename, dirname, join } from 'node:path';
+import { existsSync, lstat, rmdir, symlink } from '../foundation/exact-names.ts';
+import {
+  ACCESS_LIST,
+  attributesOf,
+  giveAttributes,
+  modeWithout,
+  type Attributes,
+} from '../foundation/file-attributes.ts';
+import { sha256File } from '../foundation/file-digest.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { ChangedSince } from '../foundation/known-replace.ts';
+import { numberedName } from '../foundation/numbered-name.ts';
+import { ownersWriters, refuseIfOpen, refuseWhileOpen } from '../foundation/programs-using-files.ts';
+import { exactPlace, pathBelow } from '../foundation/real-path.ts';
+import type { Discarded, WorkUndone } from '../shared/records/work.ts';
+import * as log from './activity-log.ts';
+import { type ChangedFile, changedFiles, isAsLeft, isState } from './changed-files.ts';
+import { changedFile, isOther } from './changed-lines.ts';
+import { foldJournals, isDatabase } from './databases.ts';
+import { discard } from './discard.ts';
+import { fileSetOf } from './file-sets.ts';
+import { bringBackFoldersAbove } from './folder-permissions.ts';
+import { lostRefs } from './lost-refs.ts';
+import { markAt, modeIn } from './marks.ts';
+import { haveMovedLines } from './moved-lines.ts';
+import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
+import { movedFromUnsaved } from './agents-changes.ts';
+import { writeAsOwner } from './owners-write.ts';
+import { inTurn, type Whose } from './place-record.ts';
+import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
+import { isAwayFrom, restorable } from './restorable.ts';
+import * as points from './restore-points.ts';
+import { changesSince, isSameState, noteChanges, stateNow, type LostRefs } from './step-changes.ts';
+import { refusal } from './undoable-write.ts';
+
+const MODE = 0o7777;
+
+/**
+ * Restores the file as it was before this conversation; with `force` even if the owner may have changed it since. If
+ * another file has its name by now, both stay.
+ */
+export function undo(whose: Whose, id: string, { force = false } = {}): Promise<WorkUndone> {
+  return inTurn(whose, async () => {
+    const lost = (await lostRefs(whose)).get(id);
+    if (lost) return undoLost(id, lost, force);
+    const file = await changedFile(whose, id);
+    if (!file) return refusal('not_found');
+    const point = await pointHolding(file.before);
+    if (point && isAwayFrom(point, file.place)) return refusal('disk_away');
+    const isTaken = await isNameTaken(file);
+    if (isTaken && !force) return refusal('changed_since');
+    if (file.isBeneath || isTaken) return undoBeside(file, whose);
+    if (!force && (await hasMovedLines(file, whose))) return { ok: false, reason: 'changed_beside' };
+    const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
+    const answer = await undoing.catch((failure: unknown) => {
+      if (failure instanceof ChangedSince) return refusal('changed_since');
+      throw failure;
+    });
+    if (answer.ok) await takeBackLink(file, whose);
+    if (answer.ok) await takeBackRights(file, whose);
+    return answer;
+  });
+}
+
+/** Whether the file has lines from others that the owner has changed since: without it, the lines would be in neither. */
+async function hasMovedLines(file: ChangedFile, whose: Whose): Promise<boolean> {
+  const staying: ChangedFile[] = [];
+  for (const other of await changedFiles(whose))
+    if (other.place !== file.place && other.before && !(await isAsLeft(other))) staying.push(other);
+  const versionsOf = ({ place, before }: ChangedFile) => ({ present: place, saved: before });
+  return (await haveMovedLines([versionsOf(file)], staying.map(versionsOf))).length > 0;
+}
+
+/** Whether a folder or link has the name of a deleted file by now. An empty folder is removed to make room. */
+async function isNameTaken({ place, created, isBeneath }: ChangedFile): Promise<boolean> {
+  return !created && !isBeneath && (await isOther(place)) && !(await isDone(rmdir(place)));
+}
+
+/** Brings back branches, tags and stashes; all that the repository has got since stays. */
+async function undoLost(path: string, lost: LostRefs[], force: boolean): Promise<WorkUndone> {
+  let answer: WorkUndone = refusal('backup_gone');
+  for (const id of new Set(lost.map(({ point }) => point))) {
+    const target = id ? await restorable(id) : undefined;
+    if (!target || 'reason' in target) continue;
+    const repository = pathBelow(target.folder, path);
+    answer = await undoFromPoint(path, { id, isWanted: (rel) => rel === repository }, force);
+    if (!answer.ok) break;
+  }
+  return answer;
+}
+
+/** Puts back the link that stood in the place of a new file: `sed -i`, for example, replaces a link by a file. */
+async function takeBackLink({ place, created }: ChangedFile, { owner, conversation }: Whose) {
+  if (!created || (await isThere(place))) return;
+  const steps = await changesSince(0, (step) => step.conversation_id === conversation);
+  const [target] = steps.flatMap(({ folder, marks = [] }) =>
+    marks.flatMap(([rel, , was]) => (join(folder, rel) === place ? (was ?? '') : [])),
+  );
+  if (!target || modeIn(target) !== undefined) return; // a folder or a file
+  await symlink(target, place);
+  await noteChanges({
+    folder: dirname(place),
+    owner_id: owner,
+    files: [],
+    marks: [[basename(place), target]],
+  });
+}
+
+/**
+ * Gives a file its former mode, unless the owner has closed the file to others or made it executable since. If an agent
+ * has put a new file in the place of a colleague's, as `mv` does, that gets the former account and group too.
+ */
+async function takeBackRights({ place, before }: ChangedFile, { owner, conversation }: Whose) {
+  const earlier = before ? await unlessMissing(lstat(before)) : undefined;
+  const present = await unlessMissing(lstat(place));
+  if (!earlier || !present?.isFile()) return;
+  const steps = await changesSince(0, (step) => step.conversation_id === conversation);
+  const given = steps.flatMap(({ folder, marks = [] }) =>
+    marks.flatMap(([rel, mark]) => (join(folder, rel) === place ? mark : [])),
+  );
+  const last = given.at(-1);
+  const isAgents = last !== undefined && modeIn(last) === (present.mode & MODE);
+  const staysSo = !isAgents && showsNoMore(present.mode, earlier.mode);
+  const mode = staysSo ? present.mode : earlier.mode;
+  const isAgentsFile = last === '' || last?.endsWith(` ${present.uid} ${present.gid}`);
+  const point = isAgentsFile ? await pointHolding(before) : undefined;
+  const saved = point && pathBelow(point.folder, place);
+  const owned = saved ? { ...ownedAs(point, saved, earlier), mode } : { mode };
+  if (isOwnedSo(owned, present)) return;
+  const { [ACCESS_LIST]: shared } = (await attributesOf([place])).get(place) ?? {};
+  // the agent's edit has put the colleague whose file it was on an access list, and this mode would close it to them
+  if (!saved && shared && isOwnedSo(owned, { ...present, mode: modeWithout(shared, present.mode) })) return;
+  const attributes = saved ? noted(point?.attributes, saved) : undefined;
+  const list = isAgents && attributes?.[ACCESS_LIST];
+  // without the list, the mode would give the file's group what only the accounts on the list could do
+  if (list) await giveAttributes(place, { ...(await attributesOf([place])).get(place), [ACCESS_LIST]: list });
+  await giveTo(place, owned, attributes);
+  const [folder, rel] = [dirname(place), basename(place)];
+  await noteChanges({ folder, owner_id: owner, files: [], marks: [[rel, await markAt(folder, rel, false)]] });
+}
+
+/** Undoes the writes to a file, the newest first: a write can't be undone while a later one is in place. */
+async function undoRows({ rowIds }: ChangedFile, force: boolean) {
+  let answer = refusal('nothing_to_undo');
+  for (const id of rowIds.toReversed()) {
+    answer = await log.undo(id, { force });
+    if (!answer.ok) break;
+  }
+  return answer;
+}
+
+/** Restores the version from before the first change. The replaced version stays in the backups or the recycle bin. */
+async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<WorkUndone> {
+  const { owner, conversation } = whose;
+  const { place, created, before } = file;
+  if (exactPlace(place) !== place) return refusal('changed_since');
+  const replaces = await sha256File(place);
+  if (!force && !(await isAsLeft(file))) return refusal('changed_since');
+  if (!force && file.doubtful) return { ok: false, reason: 'changed_beside' };
+  const saved = savedAt(before);
+  if (saved && (await isDatabase(before)))
+    return undoFromPoint(place, { id: saved.id, isWanted: (rel) => rel === saved.rel }, true);
+  const fileSet = (await isDatabase(before)) ? undefined : await savedFileSet(file, whose);
+  if (fileSet) return undoFromPoint(place, fileSet, force);
+  const was = await stateNow(place);
+  let discarded: Discarded | undefined;
+  if (created) {
+    // the file may be one of the owner's that the agent only moved
+    if (await (await movedFromUnsaved(0))(place)) return refusal('nothing_to_undo');
+    await refuseIfOpen(place);
+    discarded = await discard(place);
+  } else if (!before) return refusal('nothing_to_undo');
+  else if (!existsSync(before)) return refusal('backup_gone');
+  else {
+    // a program may still be writing to the deleted or replaced file, and its text would be lost; when the program has
+    // closed the file, `before` has all of the text
+    if (!was || file.wasOpen) refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
+    const point = await pointHolding(before);
+    const rel = point && pathBelow(point.folder, place);
+    if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
+    await foldJournals(before);
+    const row = { owner_id: owner, answer: 'undo' };
+    // a database's file changes once more, as its backup also needs what its journals hold
+    await foldJournals(place);
+    const known = (await isDatabase(place)) ? await sha256File(place) : replaces;
+    await writeAsOwner({ source: before, target: place, replaces: known, keepsTime: true, row });
+    const attributes = (rel && noted(point?.attributes, rel)) || {};
+    // a new file gets an access list from its folder, which may let others in
+    if (!was) await giveAttributes(place, attributes);
+    else await giveLostTags(place, attributes);
+  }
+  const now = await stateNow(place);
+  const change = { rel: basename(place), was, now, ...(!file.isPart && { undone: conversation }) };
+  await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });
+  return { ok: true, saved_path: place, ...(discarded && { discarded }) };
+}
+
+const isDone = (work: Promise<void>) =>
+  work.then(
+    () => true,
+    () => false,
+  );
+
+/** Saves the earlier version under a free name, such as "prices (2).csv", since another file has its own by now. */
+async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose): Promise<WorkUndone> {
+  if (!existsSync(before)) return refusal('backup_gone');
+  let count = 2;
+  while (existsSync(numberedName(place, count))) count++;
+  const target = numberedName(place, count);
+  await foldJournals(before);
+  await writeAsOwner({ source: before, target, keepsTime: true, row: { owner_id: owner, answer: 'undo' } });
+  await noteChanges({
+    folder: dirname(place),
+    owner_id: owner,
+    saved_beside: [basename(place), at, basename(target)],
+    files: [],
+  });
+  return { ok: true, saved_path: target };
+}
+
+/** Programs such as `sed -i` put a new file in the old one's place, without its tags. The owner's newer tags stay. */
+async function giveLostTags(place: string, saved: Attributes) {
+  const tags = Object.entries(saved).filter(([name]) => name.startsWith('user.'));
+  if (!tags.length) return;
+  const present = (await attributesOf([place])).get(place);
+  await giveAttributes(place, { ...Object.fromEntries(tags), ...present });
+}
+
+interface PartOfPoint {
+  id: string;
+  isWanted(rel: string): boolean;
+}
+
+/** Finds the set of inseparable files, such as a database's, to which a file belongs, and a restore point with it. */
+async function savedFileSet(file: ChangedFile, whose: Whose): Promise<PartOfPoint | undefined> {
+  const { place, was } = file;
+  const ids: string[] = [];
+  // `before` is in no restore point if a program has gone on writing to the deleted file
+  if (was && isState(was) && !savedAt(file.before))
+    for (const { id, folder } of await allPoints())
+      if (isSameState(await stateNow(savedCopy(id, pathBelow(folder, place))), was)) ids.push(id);
+  // a new file of the set is in no restore point either, but others of the set may be
+  const changed = await changedFiles(whose);
+  ids.push(...[file, ...changed].flatMap(({ before }) => savedAt(before)?.id ?? []), file.point ?? '');
+  for (const id of new Set(ids)) {
+    const target = await restorable(id);
+    const rel = 'reason' in target ? '' : pathBelow(target.folder, place);
+    if (!rel || 'reason' in target) continue;
+    const present = changed.flatMap((other) => pathBelow(target.folder, other.place) || []);
+    const belongsTo = fileSetOf([...target.point.manifest, ...present]);
+    const fileSet = belongsTo(rel);
+    if (fileSet !== undefined) return { id, isWanted: (other) => belongsTo(other) === fileSet };
+  }
+  return undefined;
+}
+
+/**
+ * Undoes changes by restoring a part of a restore point. Without `force`, nothing that the owner has changed since is
+ * replaced. A database that programs have open is restored in place, or the owner is told which program to close.
+ */
+async function undoFromPoint(
+  place: string,
+  { id, isWanted }: PartOfPoint,
+  force: boolean,
+): Promise<WorkUndone> {
+  const preview = await points.preview(id);
+  if (!preview.ok) return refusal('backup_gone');
+  const owners = preview.files.filter(({ rel, yours }) => yours && isWanted(rel));
+  if (owners.some(({ yours }) => yours === 'yes') && !force) return refusal('changed_since');
+  if (owners.length && !force) return { ok: false, reason: 'changed_beside' };
+  const files = preview.files.map((file) => (isWanted(file.rel) ? file : { ...file, keep: true as const }));
+  const result = await points.restore(id, files);
+  if ('reason' in result) {
+    if (result.reason !== 'in_use') return refusal('backup_gone');
+    const programs = result.in_use.programs.join(', ');
+    throw new Error(`${programs} has ${place} open. Close the file there, then try again.`);
+  }
+  if (result.changed_count) return refusal('changed_since');
+  return result.ok ? { ok: true, saved_path: place } : refusal('io_error', result.failed[0]);
+}

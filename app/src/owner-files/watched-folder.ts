@@ -1,0 +1,120 @@
+/** The folders in which agents' programs run, or did recently, and what is known of each: see `step-watch.ts`. */
+import type { Note } from '../foundation/leftovers.ts';
+import type { ProgramsSeen, WrittenSoFar } from '../foundation/programs-using-files.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import type { Written } from '../foundation/written-by-ended.ts';
+import type { FolderIdentity } from './deleted-folder.ts';
+import type { Marks } from './marks.ts';
+import type { FileState } from './step-changes.ts';
+
+/** During a command shorter than this, changes by the owner are unlikely. */
+export const MOMENT_MS = 2000;
+
+export interface Step {
+  owner_id: string;
+  conversation_id: string;
+  /** The id of the restore point taken before this step; empty if there is none. */
+  point: string;
+  /** The id of the folder's newest restore point, if the owner had worked in the folder since the first. */
+  again?: string | undefined;
+  beganAt: number;
+  /** How much each process had written when the step began. Empty after a crash, when other processes may run. */
+  before: WrittenSoFar;
+  /** Programs of the owner that used the folder during the step, maybe editors that are closed by now. */
+  seen: Promise<ProgramsSeen>;
+  /** When the step's command began and ended, in milliseconds since 1970. */
+  ran?: { from: number; until: number; wrote?: Written | undefined };
+  /** Another program used the folder during the step. */
+  sawOthers?: true;
+  /** The command was started to go on in the background, as servers do. */
+  goesOn?: boolean | undefined;
+  /**
+   * The command's first moments are over and it goes on in the background, or it has ended and left processes running.
+   * From then on, changes may be anybody's.
+   */
+  isInBackground?: true;
+  /** The command has ended, but processes that it started still run. */
+  hasEnded?: true;
+  /** The files that agents' programs had open for writing when this was last checked in the background. */
+  openFiles?: string[];
+}
+
+/** A folder in which agents' programs run, or did recently. */
+export interface Watched {
+  folder: string;
+  /** If the folder is gone, shows whether it was deleted, or only renamed or removed with its disk. */
+  itself?: FolderIdentity | undefined;
+  /** The files when the folder was last compared. */
+  files: Map<string, FileState>;
+  /** When the last comparison began, in milliseconds since 1970. */
+  seenAt: number;
+  /** When each file was last written, or moved here, in milliseconds since 1970. Programs can't set this time. */
+  touchedAt: Map<string, number>;
+  /** Files that other accounts' programs may write; see `sharedAmong`. */
+  sharedFiles: string[];
+  /** The disks that were mounted inside the folder, by path. */
+  disks: Map<string, string>;
+  /** Folders that are skipped, because a tool can make them again. */
+  remade: string[];
+  repositories: string[];
+  /** The targets of links, by path. */
+  links: Map<string, string>;
+  marks: Marks;
+  checkouts: Marks;
+  /** The ids of the restore points taken before the steps in this folder, the newest first. */
+  points: string[];
+  /** The id of the newest restore point, which may be that of another run. */
+  newest?: string;
+  running: Set<Step>;
+  /** The versions that the app itself wrote while programs ran. */
+  written: Map<string, FileState>;
+  /** Files that the owner may have changed while a program ran, and of which no copy is kept yet. */
+  doubtful: Set<string>;
+  /** The versions that somebody else made between two steps. `files` still has the earlier ones, until a step begins. */
+  byOthers: Map<string, FileState>;
+  /** Copies of files that are newer than the restore point, since the next step may destroy these files. */
+  kept: Map<string, { state: FileState; path: string }>;
+  keptBytes: number;
+  /** Second names (hard links) of files that programs had open, so that an agent can't delete what they write. */
+  held: Map<string, string>;
+  /** The change times that files got from their second names. They don't tell when a program changed the file. */
+  timesOfLinks: Set<number>;
+  /** True if the app wasn't running, or the folder wasn't at its path, when the programs ended. */
+  missedEnd?: true;
+  forgetting?: NodeJS.Timeout;
+  /** The copy of this record on disk, while programs run. */
+  note?: Note<Stored>;
+  noting?: NodeJS.Timeout | undefined;
+}
+
+/** A `Watched` folder as it is stored on disk while programs run. */
+export interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
+  repositories?: string[];
+  links?: [string, string][];
+  marks?: [string, string][];
+  checkouts?: [string, string][];
+  points?: string[];
+  seenAt?: number;
+  files: [string, FileState][];
+  running: Step[];
+  kept: [string, { state: FileState; path: string }][];
+  held?: [string, string][];
+}
+
+/** The watched folders, by their real paths. */
+export const watched = new Map<string, Watched>();
+
+/** The ids of the restore points taken for a step, the newest first. */
+export const pointsOf = ({ point, again }: Step) => [again, point].flatMap((id) => id || []);
+
+/** The watched folders in which steps run and that are this folder, contain it or lie inside it. */
+export function overlapping(folder: string): Watched[] {
+  const isOne = (other: string) =>
+    other === folder || Boolean(pathBelow(folder, other) || pathBelow(other, folder));
+  return [...watched.values()].filter((it) => it.running.size && isOne(it.folder));
+}
+
+export function setState(files: Watched['files'], rel: string, state: FileState) {
+  if (state) files.set(rel, state);
+  else files.delete(rel);
+}

@@ -1,0 +1,245 @@
+/**
+ * Records what agents' programs have changed, and which of it may be somebody else's work: that of the owner, of other
+ * accounts, or of servers that agents have started. A restore leaves that alone, or asks the owner about it.
+ */
+import { basename, dirname, join } from 'node:path';
+import { lstat, open } from '../foundation/exact-names.ts';
+import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
+import { writtenByOthers } from '../foundation/other-accounts.ts';
+import {
+  agentsOpenFiles,
+  haveAnyEnded,
+  othersAreIn,
+  ownersWriters,
+  savedBeside,
+  savedByEditors,
+  serversHaveWritten,
+} from '../foundation/programs-using-files.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import { isBinary as hasBinaryBytes } from '../foundation/text-file.ts';
+import type { Written } from '../foundation/written-by-ended.ts';
+import { isDatabase, JOURNALS } from './databases.ts';
+import { fileSetOf } from './file-sets.ts';
+import type { SurveyedFile } from './folder-survey.ts';
+import { writtenByAnybody } from './held-files.ts';
+import { keptVersion } from './kept-versions.ts';
+import { holderOf, noteChanged } from './point-store.ts';
+import { isSameState, noteChanges, stateNow, type FileChange, type StepChanges } from './step-changes.ts';
+import { type Watched, overlapping, type Step, pointsOf, MOMENT_MS } from './watched-folder.ts';
+
+/** The clock by which the system notes a file's change may be this much behind. */
+const CLOCK_STEP_MS = 20;
+
+/** On a busy computer, a timer may fire this much late. */
+const TIMER_LATE_MS = 200;
+
+/** How many bytes the system counts as a block of a disk, and as a page of a file. */
+const BLOCK = 512;
+
+const PAGE = 4096;
+
+/** Programs hardly ever write smaller files through mapped memory. */
+const LARGE = 64 * 1024;
+
+const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
+
+/**
+ * Returns a test: whether the running programs, or those of the given steps, may have changed a file. A file saved
+ * between the last comparison and the programs' start, or after their end, is certainly somebody else's work. Times from
+ * before the last comparison prove nothing, because the files of a renamed folder keep their times.
+ */
+export function changedWhileRunning(
+  { folder, running, missedEnd, seenAt, timesOfLinks }: Watched,
+  files: SurveyedFile[],
+) {
+  // if no step runs in this folder, every change passes: it only updates the list of files before the next step
+  const steps = running.size
+    ? [...running, ...overlapping(folder).flatMap((other) => [...other.running])]
+    : [];
+  const isKnown = steps.every(({ ran }) => ran) && !missedEnd && hasExactTimes(folder);
+  if (!steps.length || !isKnown) return () => true;
+  const changedAt = new Map(files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
+  return (rel: string, among = steps) => {
+    if (!changedAt.has(rel)) return true; // nothing tells when a file was deleted, not even the journal it has left
+    const at = Math.max(...['', ...JOURNALS].map((ending) => changedAt.get(rel + ending) ?? 0));
+    const isLater = (time: number) => at > time + CLOCK_STEP_MS;
+    if (timesOfLinks.has(at)) return true;
+    return !among.every(
+      ({ ran }) => isLater(ran!.until) || (isLater(seenAt) && at < ran!.from - CLOCK_STEP_MS),
+    );
+  };
+}
+
+export async function noteFor(
+  step: Step,
+  it: Watched,
+  changes: FileChange[],
+  { moved, unlinked, served }: { moved: Set<string>; unlinked: Map<string, string>; served: Served },
+  more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
+) {
+  const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, goesOn, isInBackground } =
+    step;
+  const files = [];
+  const places = changes.map(({ rel }) => join(it.folder, rel));
+  const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
+  const stillOpen = await ownersWriters(unlinked.size ? places : [], { isDeleted: true });
+  const openToAnybody = await writtenByAnybody([...unlinked.values()]);
+  for (const change of changes) {
+    const place = join(it.folder, change.rel);
+    const path = unlinked.get(change.rel);
+    const earlier = (await keptVersion(it, point, change)) || path;
+    const { mtimeMs = 0 } = (path && (await lstat(path).catch(() => undefined))) || {};
+    const isLater = mtimeMs > (ran?.until ?? Infinity) + CLOCK_STEP_MS; // saved after the agent's command had ended
+    const mayHaveWritten =
+      stillWritten.has(place) || (!stillOpen.has(place) && (await isDatabase(path ?? '')));
+    const isOwners = path && (isLater || mayHaveWritten);
+    const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
+    files.push({
+      ...change,
+      ...(earlier && { earlier }),
+      ...(path && {
+        held: {
+          path,
+          state: isOwners ? change.was : await stateNow(path),
+          ...(!stillOpen.has(place) && !openToAnybody.has(path) && { wasClosed: true as const }),
+        },
+      }),
+      ...(written && ({ wasWritten: true } as const)),
+    });
+  }
+  await noteChanged([
+    ...pointsOf(step),
+    ...files.flatMap(({ earlier }) => (earlier ? holderOf(earlier) : [])),
+  ]);
+  // without the time for the restore point and the list of files, which may take longer than the command
+  const from = ran?.from ?? beganAt;
+  const inForegroundUntil = goesOn ? from + MOMENT_MS : Infinity;
+  const lasted = Math.min(Date.now(), ran?.until ?? Infinity, inForegroundUntil) - from;
+  const isOthers = (step: Step) => step.conversation_id !== conversation_id;
+  const beside =
+    it.missedEnd ||
+    isInBackground ||
+    sawOthers ||
+    haveAnyEnded(it.folder, places, await seen) ||
+    overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
+    (lasted > MOMENT_MS &&
+      (await othersAreIn(it.folder, places, {
+        since: beganAt,
+        before,
+        wasMoved: () => isOlderThan(beganAt, it.folder, changes),
+      })));
+  const present = files.flatMap(({ rel, was, now }) =>
+    now ? { path: join(it.folder, rel), isNew: !was } : [],
+  );
+  const others = beside ? new Set<string>() : await writtenByOthers(present, before);
+  // files that other programs have open, such as a shop's database: an order may come in during a short command
+  const held = beside
+    ? []
+    : [...(await ownersWriters(places, { before })).keys(), ...savedByEditors(places, await seen, before)];
+  for (const path of held) others.add(path).add(editedBeside(path));
+  const saved = beside || !places.length ? 0 : await savedBeside(it.folder, places, before);
+  const byCommand = files.filter(({ rel }) => !served.shared.has(join(it.folder, rel)));
+  const isMore = !beside && ran?.wrote && (await neededMore(it.folder, byCommand, ran.from, ran.wrote));
+  for (const { rel, now } of files)
+    if (now && (isMore || (saved && now.size <= saved))) others.add(join(it.folder, rel));
+  if (!beside) for (const path of [...moved, ...served.shared]) others.add(path);
+  // nothing tells when a file was deleted, only when it was missed
+  const isMissedLate = it.seenAt > inForegroundUntil + TIMER_LATE_MS;
+  for (const { rel, now } of files)
+    if (now ? (it.touchedAt.get(rel) ?? 0) > inForegroundUntil : isMissedLate)
+      others.add(join(it.folder, rel));
+  const isDoubtful = ({ rel }: FileChange) =>
+    beside ? !served.own.has(join(it.folder, rel)) : others.has(join(it.folder, rel));
+  const doubtful = files.filter(isDoubtful);
+  for (const file of doubtful) if (file.now) it.doubtful.add(file.rel);
+  const began = isInBackground ? undefined : beganAt;
+  const who = { began, folder: it.folder, owner_id, conversation_id, point: pointsOf(step)[0] };
+  const own = files.filter((file) => !isDoubtful(file));
+  const [ofOwn, ofDoubtful] = beside ? [{}, more] : [more, {}];
+  if (doubtful.length || beside) await noteChanges({ ...who, beside: true, ...ofDoubtful, files: doubtful });
+  if (own.length || !beside) await noteChanges({ ...who, ...ofOwn, files: own });
+}
+
+interface Served {
+  /** Files that only the servers write, such as their logs. */
+  own: Set<string>;
+  /** Databases and the like, into which a server may have written an order or other work of the owner. */
+  shared: Set<string>;
+}
+
+/** The files that servers and other programs of agents in the background have open for writing. */
+export async function writtenByServers(
+  { folder, files, running, missedEnd }: Watched,
+  changes: FileChange[],
+  commands: { step: Step }[],
+): Promise<Served> {
+  const served = { own: new Set<string>(), shared: new Set<string>() };
+  const inBackground = [...running].filter(({ isInBackground }) => isInBackground);
+  if (missedEnd || !inBackground.length || !changes.length) return served;
+  // while a command runs, only programs that were started before it count
+  const [latest] = commands.map(({ step }) => step).sort((a, b) => b.beganAt - a.beganAt);
+  const seen = latest ? [] : inBackground.flatMap(({ openFiles = [] }) => openFiles);
+  const open = new Set([...seen, ...(await agentsOpenFiles(folder, latest?.before))]);
+  const places = changes.map(({ rel }) => join(folder, rel));
+  const writers = await ownersWriters(places.filter((place) => open.has(place)));
+  const belongsTo = open.size ? fileSetOf(files.keys()) : undefined;
+  // many servers open their database only for a moment
+  const mayHaveServed = latest !== undefined && (await serversHaveWritten(folder, latest.before));
+  for (const place of places) {
+    const isOpen = open.has(place);
+    if (!isOpen && !mayHaveServed) continue;
+    const isInSet = isOpen && (writers.has(place) || belongsTo?.(pathBelow(folder, place)) !== undefined);
+    if (isInSet || (await isDatabase(place)) || (isOpen && (await isBinary(place)))) served.shared.add(place);
+    else if (isOpen) served.own.add(place);
+  }
+  return served;
+}
+
+/** Whether a file begins like a database or another binary file, not like the text of a log. */
+async function isBinary(path: string): Promise<boolean> {
+  const file = await open(path, 'r').catch(() => undefined);
+  const { buffer, bytesRead } = (await file?.read(Buffer.alloc(PAGE))) ?? {};
+  await file?.close();
+  return buffer !== undefined && hasBinaryBytes(buffer.subarray(0, bytesRead));
+}
+
+/** Whether any of the new files existed before `time`, and so was only moved or renamed. */
+async function isOlderThan(time: number, folder: string, changes: FileChange[]): Promise<boolean> {
+  for (const { rel, was, now } of changes) {
+    const made = !was && now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
+    if (made && made.birthtimeMs < time) return true;
+  }
+  return false;
+}
+
+/**
+ * Whether more was written into these files than the command wrote in all (`wrote`): some changes are then somebody
+ * else's, such as mail that arrived or a document saved in an editor. Always false on a disk on which copies share
+ * blocks, since the system doesn't count such a copy as written.
+ */
+async function neededMore(folder: string, changes: FileChange[], beganAt: number, wrote: Written) {
+  if (sharesBlocks(folder)) return false;
+  const needed = { bytes: 0, toDisk: 0 };
+  const counted = new Set<string>();
+  for (const { rel, was, now } of changes) {
+    const found = now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
+    // hard links are several names of one file, and what is written to it appears under each
+    if (!found || counted.has(`${found.dev} ${found.ino}`)) continue;
+    counted.add(`${found.dev} ${found.ino}`);
+    const isNew = found.birthtimeMs >= beganAt;
+    const size = Math.min(found.size, found.blocks * BLOCK);
+    // a file that was only moved over another one keeps its time, and nothing was written into it
+    const hasGrown = was && found.mtimeMs > beganAt - CLOCK_STEP_MS;
+    const bytes = isNew ? size : hasGrown ? Math.max(0, found.size - was.size) : 0;
+    needed.bytes += bytes;
+    needed.toDisk += (isNew ? Math.ceil(bytes / PAGE) : Math.floor(bytes / PAGE)) * PAGE;
+  }
+  // `wrote.bytes` lacks what linkers and the like write through mapped memory; `wrote.toDisk` has it, in whole pages
+  return needed.bytes > wrote.bytes && (needed.bytes < LARGE || needed.toDisk > wrote.toDisk);
+}
+
+/** The file to which an editor's swap file belongs, such as Vim's. The editor itself doesn't keep the file open. */
+function editedBeside(path: string): string {
+  const name = SWAP_FILE.exec(basename(path))?.[1];
+  return name ? join(dirname(path), name) : path;
+}
