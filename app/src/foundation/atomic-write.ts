@@ -1,6 +1,8 @@
-// Writes a temporary file and renames it, so that the path has the old content or the whole new one, never a part.
+// Writes a temporary file and renames it, so that the path has the old content or the whole new one, never a part. Only
+// a file of another account is changed in place.
 import { randomBytes } from 'node:crypto';
 import type { Stats } from 'node:fs';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { copyFile, writeInPlace } from './copy-file.ts';
@@ -211,9 +213,10 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   const ending = `.part-${randomBytes(8).toString('hex')}`;
   const name = [...basename(place)];
   while (Buffer.byteLength(name.join('') + ending) > LONGEST_NAME_BYTES) name.pop();
-  // a website's files may be open to this account, and their folder not
+  // a website's files may be open to this account, and their folder not. Nobody else may read the new file elsewhere
   const isClosed = !(await mayWrite(dirname(place))) && (await mayWrite(place));
-  const temporary = join(isClosed ? tmpdir() : dirname(place), name.join('') + ending);
+  const aside = isClosed ? await mkdtemp(join(tmpdir(), 'zevovozo-')) : '';
+  const temporary = join(aside || dirname(place), name.join('') + ending);
   const note = partFiles.note(temporary);
   try {
     await use(temporary);
@@ -221,6 +224,7 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
     await rm(temporary, { force: true }).then(note.drop, (failure: unknown) =>
       console.error('temporary write cleanup failed:', errorCode(failure)),
     );
+    if (aside) await rm(aside, { recursive: true, force: true }).catch(() => {}); // at worst, an empty folder is left
   }
 }
 
