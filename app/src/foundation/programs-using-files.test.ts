@@ -17,9 +17,9 @@ import {
   writtenSoFar,
 } from './programs-using-files.ts';
 
-/** Starts a program that isn't a child of this process. */
+/** Starts a program that isn't a child of this process. `setsid`: nor does it belong to the app that runs the tests. */
 function startAside(command: string, cwd: string, env = {}): number {
-  const said = execFileSync('/bin/sh', ['-c', `${command} >&- 2>&- & echo $!`], {
+  const said = execFileSync('setsid', ['/bin/sh', '-c', `${command} >&- 2>&- & echo $!`], {
     cwd,
     encoding: 'utf8',
     env: { ...process.env, ...env },
@@ -109,12 +109,10 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
-test('what agents have left running is nobody else', async () => {
+test.runIf(process.platform === 'linux')('what agents have left running is nobody else', async () => {
   const site = makeFolder();
   startAside('exec sleep 60', site, { [GROUP_MARK]: 'a' });
-  expect(await othersAreIn(site, [], { since: Date.now(), before: new Map() })).toBe(
-    process.platform !== 'linux',
-  );
+  expect(await othersAreIn(site, [], { since: Date.now(), before: new Map() })).toBe(false);
 });
 
 test.runIf(process.platform === 'linux')('a server counts once it writes', async () => {
