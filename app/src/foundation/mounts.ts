@@ -1,5 +1,6 @@
 // Reads which disks are mounted where. A disk that is mounted twice gives each of its files a second path.
-import { readdirSync, readFileSync, readlinkSync, realpathSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
 
 /** Types of file systems that other computers can write to as well. */
 const NETWORK =
@@ -8,12 +9,12 @@ const NETWORK =
 /** Disks without file owners, such as memory sticks: all their files have the same owner and the same mode. */
 const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
 
-/**
- * Disks that may not tell when a file changed, only the time that programs can set: memory sticks, and folders on other
- * computers for which their protocol has no such time. `fuseblk` can also be NTFS.
- */
-const WITHOUT_CHANGE_TIMES =
-  /^(vfat|msdos|exfat|fuse(blk|\.(\w*fat.*|sshfs|rclone|gvfsd-fuse|curlftpfs|gcsfuse|google-drive-ocamlfuse))?)$/;
+/** Disks that may not note when a file changed, only the time that programs can set. `fuseblk` can also be NTFS. */
+const WITHOUT_CHANGE_TIMES = /^(vfat|msdos|exfat|fuse(blk|\.\w*fat.*))$/;
+
+/** The same for folders on other computers. Reading all their files to find changed ones would take too long. */
+const FAR_WITHOUT_CHANGE_TIMES =
+  /^fuse(\.(sshfs|rclone|gvfsd-fuse|curlftpfs|gcsfuse|google-drive-ocamlfuse))?$/;
 
 /** File systems on which Linux counts what a program writes: not those in memory or provided by a program. */
 const COUNTS_BYTES = /^(ext[234]|xfs|btrfs|f2fs|jfs|vfat|msdos|exfat|ntfs3|overlay)$/;
@@ -121,15 +122,28 @@ export const sharesBlocks = (real: string) => SHARES_BLOCKS.test(typeAt(real, pr
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 
 /**
- * When a file last changed, in milliseconds since 1970: `ctimeMs`, since programs can set `mtimeMs`. Infinity if the
- * disk doesn't tell: a memory card may give `mtimeMs` for both.
+ * When a file last changed, in milliseconds since 1970: `ctimeMs`, since programs can set `mtimeMs`. If the disk doesn't
+ * tell, as a memory card, `mtimeMs` may be given for both. Then this is infinity, or on another computer the time of the
+ * file's folder: most programs that keep a file's date put a new file in its place.
  */
 export function changedAt(
   real: string,
   { ctimeMs, mtimeMs }: { ctimeMs: number; mtimeMs: number },
   mounts = presentMounts(),
 ): number {
-  return ctimeMs === mtimeMs && WITHOUT_CHANGE_TIMES.test(typeAt(real, mounts)) ? Infinity : ctimeMs;
+  if (ctimeMs !== mtimeMs) return ctimeMs;
+  const type = typeAt(real, mounts);
+  if (WITHOUT_CHANGE_TIMES.test(type)) return Infinity;
+  return FAR_WITHOUT_CHANGE_TIMES.test(type) ? Math.max(ctimeMs, timeOf(dirname(real))) : ctimeMs;
+}
+
+/** A folder's time; infinity if it can't be read. */
+function timeOf(folder: string): number {
+  try {
+    return statSync(folder).mtimeMs;
+  } catch {
+    return Infinity;
+  }
 }
 
 const presentMounts = () => mountsIn('', 'self');
