@@ -172,10 +172,11 @@ test.runIf(process.platform === 'linux')('a file is open also below a name that 
 test.runIf(process.platform === 'linux')(
   'a file is open also if its program keeps only a lock open',
   async () => {
-    const home = makeFolder({ book: '' });
-    const book = join(home, 'book');
-    startAside('exec sleep 60 3>book.LCK', home);
-    await expect.poll(() => ownersWriters([book])).toEqual(new Map([[book, ['sleep']]]));
+    const home = makeFolder({ book: '', Inbox: '' });
+    const [book, inbox] = ['book', 'Inbox'].map((name) => join(home, name)) as [string, string];
+    startAside('exec sleep 60 3>book.LCK 4>Inbox.msf', home);
+    const writers = new Map([book, inbox].map((file) => [file, ['sleep']]));
+    await expect.poll(() => ownersWriters([book, inbox])).toEqual(writers);
     rmSync(`${book}.LCK`);
     expect((await ownersWriters([book])).size).toBe(1);
   },

@@ -24,10 +24,10 @@ const APPENDING = 0o2000;
 /** The system's mark on the path of a file that is open but deleted. */
 const DELETED = / \(deleted\)$/;
 /**
- * The endings of a lock that a program keeps open beside a file, as GnuCash does. It has read the file only once, and
- * overwrites it later.
+ * The endings of a lock or index that a program keeps open beside a file, as GnuCash and Thunderbird do. It has read the
+ * file only once, and later overwrites it or looks for each letter where it was.
  */
-const LOCKS = ['.LCK', '.lck'];
+const LOCKS = ['.LCK', '.lck', '.msf'];
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
 /** Programs that provide a disk, such as an encrypted folder, have this open. */
 const PROVIDES_DISK = '/dev/fuse';
