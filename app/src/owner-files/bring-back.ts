@@ -79,10 +79,10 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     try {
       const programs = users.get(fileSet)?.join(', ');
       if (programs) throw openIn(programs, join(folder, rel));
+      // the agent may only have renamed the file that is to be deleted or replaced
+      if (inFolder && notBrought.has(inFolder)) throw new Error('its new name could not be brought');
       if (inCopy === undefined) {
         refuseWhileOpen(join(folder, rel), open);
-        // the agent may only have renamed the file
-        if (inFolder && notBrought.has(inFolder)) throw new Error('its new name could not be brought');
         const discarded = await removeOne(bringing, change);
         if (answer.discarded !== 'deleted') answer.discarded = discarded;
         start.delete(rel);

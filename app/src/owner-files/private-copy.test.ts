@@ -171,6 +171,15 @@ test("bringing back changes only the copy's work; what both changed waits to be 
   expect(readFolder(folder)).toEqual({ ...begin, ...owners });
 });
 
+test('pages that the copy has numbered anew stay where a page of the owner’s keeps one of them out', async () => {
+  const { folder } = await makePlace({ 1: 'cover', 2: 'prices', 3: 'recipes', 4: 'hours' });
+  const { path } = await openCopy(talk);
+  for (const page of [1, 2, 3]) renameSync(join(path, String(page + 1)), join(path, String(page)));
+  fillFolder(folder, { 2: 'new prices' });
+  await bringBack(talk);
+  expect(readFolder(folder)).toEqual({ 1: 'prices', 2: 'new prices', 3: 'recipes', 4: 'hours' });
+});
+
 test.runIf(process.platform === 'linux')(
   'what the copy deleted stays while a program of the owner adds to it, also if the owner takes the deletion',
   async () => {
