@@ -115,10 +115,16 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && isBelow(row.resolved_path ?? '');
   for (const row of await newestRows(Infinity, isWrite)) {
     const { resolved_path = '', sha256_before, sha256_after = '', backup_path, created_new, answer } = row;
+    const at = Date.parse(row.at);
+    // a new file that was brought from a private copy is noted among the steps too, with its old time
+    const isNoted = changes
+      .get(resolved_path)
+      ?.some(({ was, now, ...step }) => !was.state && now.state && step.at <= at);
+    if (created_new && answer === 'brought from a copy' && isNoted) continue;
     const was = created_new ? { state: null } : { digest: sha256_before, copy: backup_path };
     const mode = created_new && answer !== 'undo' ? await modeOfNewFiles() : undefined;
     const how = { beside: false, isBack: answer === 'undo', mode };
-    note(resolved_path, { at: Date.parse(row.at), was, now: { digest: sha256_after }, ...how });
+    note(resolved_path, { at, was, now: { digest: sha256_after }, ...how });
   }
 
   const marks = new Map<string, { mark: string; was?: string | undefined; step: StepChanges }[]>();

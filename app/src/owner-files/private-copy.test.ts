@@ -171,6 +171,19 @@ test("bringing back changes only the copy's work; what both changed waits to be 
   expect(readFolder(folder)).toEqual({ ...begin, ...owners });
 });
 
+test('a restore takes back unasked what came from a copy, also a file that was only moved there', async () => {
+  const { folder } = await makePlace({ plan: 'for Monday', prices: 'rye 3' });
+  const { path } = await openCopy(talk);
+  renameSync(join(path, 'plan'), join(path, 'old plan'));
+  fillFolder(path, { prices: 'rye 4', report: 'new' });
+  await bringBack(talk);
+  const [{ id = '' } = {}] = await points.list();
+  const preview = await points.preview(id);
+  expect(preview.ok && preview.files.filter(({ yours }) => yours)).toEqual([]);
+  await points.restore(id, preview.ok ? preview.files : []);
+  expect(readFolder(folder)).toEqual({ plan: 'for Monday', prices: 'rye 3' });
+});
+
 test('pages that the copy has numbered anew stay where a page of the owner’s keeps one of them out', async () => {
   const { folder } = await makePlace({ 1: 'cover', 2: 'prices', 3: 'recipes', 4: 'hours' });
   const { path } = await openCopy(talk);
