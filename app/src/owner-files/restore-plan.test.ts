@@ -599,6 +599,8 @@ test('pictures and documents keep the names that an agent gave them if the owner
     'replace page.html yes',
     'remove rolls.jpg undefined',
   ]);
+  expect(await undo(talk, at('our oven.jpg'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('rolls.jpg'))).toMatchObject({ ok: true });
 });
 
 test('an encrypted safe or a turned photo stays as the owner left it, although its size and date don’t change', async () => {

@@ -30,6 +30,7 @@ import { movedFromUnsaved } from './agents-changes.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { inTurn, type Whose } from './place-record.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
+import { namedAnew } from './renamed-files.ts';
 import { isAwayFrom, restorable } from './restorable.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type LostRefs } from './step-changes.ts';
@@ -52,7 +53,7 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
     const isTaken = await isNameTaken(file);
     if (isTaken && !force) return refusal('changed_since');
     if (file.isBeneath || isTaken) return undoBeside(file, whose);
-    if (!force && (await hasMovedLines(file, whose))) return { ok: false, reason: 'changed_beside' };
+    if (!force && (await isNeeded(file, whose))) return { ok: false, reason: 'changed_beside' };
     const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
     const answer = await undoing.catch((failure: unknown) => {
       if (failure instanceof ChangedSince) return refusal('changed_since');
@@ -64,13 +65,19 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
   });
 }
 
-/** Whether the file has lines from others that the owner has changed since: without it, the lines would be in neither. */
-async function hasMovedLines(file: ChangedFile, whose: Whose): Promise<boolean> {
-  const staying: ChangedFile[] = [];
-  for (const other of await changedFiles(whose))
-    if (other.place !== file.place && other.before && !(await isAsLeft(other))) staying.push(other);
+/**
+ * Whether files that the owner has changed since need this one: it has lines of theirs, which would be in neither, or a
+ * new name by which they call it.
+ */
+async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
   const versionsOf = ({ place, before }: ChangedFile) => ({ present: place, saved: before });
-  return (await haveMovedLines([versionsOf(file)], staying.map(versionsOf))).length > 0;
+  const staying: ReturnType<typeof versionsOf>[] = [];
+  for (const other of await changedFiles(whose))
+    if (other.place !== file.place && other.before && !(await isAsLeft(other)))
+      staying.push(versionsOf(other));
+  for (const versions of file.created ? staying : [])
+    if ((await namedAnew([{ from: '', to: file.place }], versions)).length) return true;
+  return (await haveMovedLines([versionsOf(file)], staying)).length > 0;
 }
 
 /** Whether a folder or link has the name of a deleted file by now. An empty folder is removed to make room. */
