@@ -21,6 +21,7 @@ import {
   type WorkCopy,
 } from './place-record.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
+import { namedAnew } from './renamed-files.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
@@ -74,9 +75,11 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));
   /** The versions of files that stay in the copy for now. */
   const notBrought = new Set([...left, ...listed('other')].map(({ inCopy }) => inCopy));
+  const named = await namedByThose(left, gone, bringing);
   for (const change of wanted) {
     const { rel, inCopy, inFolder, fileSet } = change;
     try {
+      if (named.has(rel)) throw new Error('a file that stays as it is needs it');
       const programs = users.get(fileSet)?.join(', ');
       if (programs) throw openIn(programs, join(folder, rel));
       // the agent may only have renamed the file that is to be deleted or replaced
@@ -98,6 +101,17 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     if (place) place.copy = { ...copy, start: Object.fromEntries(start) };
   });
   return answer;
+}
+
+/** Those of the deleted files that others call by their names, in the folder but no longer in the copy. */
+async function namedByThose(staying: CopyChange[], gone: CopyChange[], { copy, folder }: Bringing) {
+  const deleted = gone.map(({ rel }) => ({ from: '', to: rel }));
+  const found = new Set<string>();
+  for (const { rel } of deleted.length ? staying : []) {
+    const versions = { present: join(folder, rel), saved: join(copy.path, rel) };
+    for (const { to } of await namedAnew(deleted, versions)) found.add(to);
+  }
+  return found;
 }
 
 async function removeOne({ whose, copy, folder }: Bringing, change: CopyChange): Promise<Discarded> {

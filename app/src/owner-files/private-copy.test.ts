@@ -184,6 +184,16 @@ test('a restore takes back unasked what came from a copy, also a file that was o
   expect(readFolder(folder)).toEqual({ plan: 'for Monday', prices: 'rye 3' });
 });
 
+test('a picture that the copy has renamed stays also under the name by which the owner’s page calls it', async () => {
+  const { folder } = await makePlace({ page: 'IMG_1.jpg', 'IMG_1.jpg': 'the oven' });
+  const { path } = await openCopy(talk);
+  renameSync(join(path, 'IMG_1.jpg'), join(path, 'oven.jpg'));
+  fillFolder(path, { page: 'oven.jpg' });
+  fillFolder(folder, { page: 'IMG_1.jpg, new!' });
+  expect(await bringBack(talk)).toMatchObject({ done: ['oven.jpg'], both: ['page'] });
+  expect(readFolder(folder)).toMatchObject({ page: 'IMG_1.jpg, new!', 'IMG_1.jpg': 'the oven' });
+});
+
 test('pages that the copy has numbered anew stay where a page of the owner’s keeps one of them out', async () => {
   const { folder } = await makePlace({ 1: 'cover', 2: 'prices', 3: 'recipes', 4: 'hours' });
   const { path } = await openCopy(talk);
