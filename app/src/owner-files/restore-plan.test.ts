@@ -565,21 +565,26 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   expect(plan.filter(({ yours }) => !yours)).toEqual([]);
 });
 
-test('a letter that an agent has fetched is asked about, but not one that it has only moved', async () => {
-  const letter = (text: string) => `Received: from mill.example\nSubject: Order\n\n${text}\n`;
+test('letters that an agent has fetched are asked about, but not those that it has only moved', async () => {
+  const letter = (text: string) => `Received: from mill.example\nMessage-ID: <${text}>\n\nOrder\n`;
+  const box = (...all: string[]) => all.map((text) => `From mill\n${letter(text)}\n`).join('');
   const { at, folder, agentRuns, planOf, newest } = await setUp({
-    'inbox/1': letter('two loaves'),
-    'inbox/3': letter('no loaves'),
+    'inbox/1': letter('1'),
+    'inbox/3': letter('3'),
+    Bills: box('a', 'b'),
+    Mill: box('c', 'd'),
   });
   await agentRuns(() => {
-    fillFolder(folder, { 'inbox/2': letter('ten loaves'), 'archive/': '', report: 'by Maya' });
+    fillFolder(folder, { 'inbox/2': letter('2'), 'archive/': '', report: 'by Maya' });
     renameSync(at('inbox/1'), at('archive/1'));
     rmSync(at('inbox/3'));
+    fillFolder(folder, { Bills: box('b', 'new'), 'Old bills': box('a'), Mill: box('d'), Old: box('c') });
   });
-  const plan = await planOf(await newest());
-  expect(plan.filter(({ yours }) => yours)).toMatchObject([{ rel: 'inbox/2', yours: 'maybe' }]);
+  const asked = async () =>
+    (await planOf(await newest())).flatMap(({ rel, yours }) => (yours ? `${rel} ${yours}` : []));
+  expect(await asked()).toEqual(['Bills maybe', 'inbox/2 maybe', 'Old bills maybe']);
   await restore(await newest());
-  expect((await planOf(await newest())).filter(({ yours }) => yours)).toEqual([]);
+  expect(await asked()).toEqual([]);
 });
 
 test('pictures and documents keep the names that an agent gave them if the owner’s page or library knows them by these', async () => {

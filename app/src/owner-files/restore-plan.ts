@@ -9,22 +9,12 @@ import { besideJournal, isDatabase } from './databases.ts';
 import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
 import { otherDifferences } from './links-and-folders.ts';
-import {
-  markDeleted,
-  keepMovedVersions,
-  keepMovedLines,
-  keepNewNames,
-  offerBeside,
-  bySize,
-  digestsOnce,
-  sizeOf,
-  anyOf,
-} from './moved-files.ts';
+import { markDeleted, keepMovedVersions, keepMovedLines, keepNewNames, offerBeside } from './moved-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
 import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
 import { ownersChanges, type OwnersWork } from './owners-changes.ts';
 import { ownedAs, savedCopy, type Difference } from './point-store.ts';
-import { isReceivedLetter } from './received-letters.ts';
+import { keepReceivedLetters } from './received-letters.ts';
 import { planRemoval, amongUnsavedSets } from './removal-plan.ts';
 import { isOfCommits } from './repositories.ts';
 import type { Restorable } from './restorable.ts';
@@ -224,32 +214,6 @@ export async function planRestore(
   const isNeeded = ({ rel, does }: PlannedFile) =>
     does === 'remove' && filled.has(rel) && lstatSync(join(folder, rel))?.isDirectory();
   return { ...plan, files: planned.filter((file) => !isNeeded(file)), databases, newer, ownModes, ownDates };
-}
-
-/**
- * Marks letters that have come in while an agent's program ran, perhaps because it has fetched the mail: once they are
- * gone here, mail programs delete them on the server too. Leaves out those that agents have only moved.
- */
-async function keepReceivedLetters(
-  { point, folder }: Restorable,
-  files: PlannedFile[],
-  newer: ReadonlyMap<string, string>,
-) {
-  const ofRestore = new Set(point.brought_back);
-  const letters: PlannedFile[] = [];
-  for (const file of files) {
-    const isNew = file.does === 'remove' && !file.yours && !ofRestore.has(file.rel);
-    if (isNew && (await isReceivedLetter(join(folder, file.rel)))) letters.push(file);
-  }
-  const back = letters.length ? files.filter(({ does }) => does !== 'remove') : [];
-  const copies = await bySize(back.map(({ rel }) => newer.get(rel) ?? savedCopy(point.id, rel)));
-  const digestOf = digestsOnce();
-  for (const file of letters) {
-    const place = join(folder, file.rel);
-    const alike = copies.get(await sizeOf(place)) ?? [];
-    const isSame = async (copy: string) => (await digestOf(copy)) === (await digestOf(place));
-    if (!(await anyOf(alike, isSame))) file.yours = 'maybe';
-  }
 }
 
 /**
