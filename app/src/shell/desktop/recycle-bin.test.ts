@@ -12,6 +12,7 @@ import {
   statSync,
   symlinkSync,
   utimesSync,
+  watch,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -80,6 +81,17 @@ describe.skipIf(process.platform !== 'linux')('the recycle bin', () => {
     expect(readFolder(inBin('files', 'album'))).toEqual(album);
     expect(statSync(inBin('files', 'album/old/photo')).mtimeMs).toBe(1_000_000);
     expect(readFileSync(inBin('info', 'album.trashinfo'), 'utf8')).toContain(`Path=${disk}/album\n`);
+  });
+
+  it('takes nothing that is saved under the old name meanwhile', async () => {
+    const [path, bin] = [join(folder, 'orders'), inBin('files')];
+    writeFileSync(path, 'one');
+    mkdirSync(bin, { recursive: true });
+    const watching = watch(bin, () => writeFileSync(path, 'two')); // a program that saves at once after the move
+    await moveToBin(path);
+    await expect.poll(() => existsSync(path)).toBe(true);
+    watching.close();
+    expect([path, join(bin, 'orders')].map((file) => readFileSync(file, 'utf8'))).toEqual(['two', 'one']);
   });
 
   it('leaves no note of what it could not take', async () => {

@@ -11,11 +11,13 @@ import {
   realpath,
   rename,
   rm,
+  rmdir,
   stat,
   symlink,
   writeFile,
 } from '../../foundation/exact-names.ts';
 import { errorCode, isThere } from '../../foundation/file-errors.ts';
+import { versionOf } from '../../foundation/known-replace.ts';
 
 export async function moveToBin(given: string) {
   // a link is moved itself, not its target
@@ -23,34 +25,55 @@ export async function moveToBin(given: string) {
   const { bin, noted } = await binFor(path);
   for (const part of ['files', 'info']) await makeOnce(join(bin, part));
   const { place, note } = await reserve(bin, basename(path), noteFor(noted));
+  const copied: Copied[] = [];
   try {
     await rename(path, place).catch((failure: unknown) => {
       if (errorCode(failure) !== 'EXDEV') throw failure;
-      return copyAll(path, place);
+      return copyAll(path, place, copied);
     });
   } catch (failure) {
     await rm(place, { recursive: true, force: true });
     await rm(note, { force: true });
     throw failure;
   }
-  // only after a copy is anything left there; if it can't be deleted, the bin has a copy too many
-  await rm(path, { recursive: true, force: true });
+  await removeCopied(copied);
+}
+
+/** A file, link or folder that has been copied to the bin, as it was then. */
+interface Copied {
+  path: string;
+  isFolder: boolean;
+  version?: string;
 }
 
 /** Copies a file, link or folder to a bin on another disk. */
-async function copyAll(path: string, place: string) {
+async function copyAll(path: string, place: string, copied: Copied[]) {
+  const version = versionOf(path);
   const found = await lstat(path);
-  if (found.isSymbolicLink()) return symlink(await readlink(path), place);
-  if (found.isFile()) {
-    await copyWithTime(path, place, found);
-    const { size, mtimeMs } = await lstat(path);
-    if (size !== found.size || mtimeMs !== found.mtimeMs) throw new Error(`${path} has just changed`);
-    return;
-  }
-  if (!found.isDirectory()) throw new Error(`${path} can't be copied`);
-  await mkdir(place, { mode: found.mode | 0o700 });
-  for (const { name } of await entriesOf(path)) await copyAll(join(path, name), join(place, name));
+  if (found.isDirectory()) {
+    await mkdir(place, { mode: found.mode | 0o700 });
+    for (const { name } of await entriesOf(path)) await copyAll(join(path, name), join(place, name), copied);
+  } else if (found.isSymbolicLink()) await symlink(await readlink(path), place);
+  else if (found.isFile()) await copyWithTime(path, place, found);
+  else throw new Error(`${path} can't be copied`);
+  if (!found.isDirectory() && versionOf(path) !== version) throw changed(path);
+  copied.push({ path, version, isFolder: found.isDirectory() });
 }
+
+/** Removes what is in the bin now. What was saved there since it was copied stays, and with it its folders. */
+async function removeCopied(copied: Copied[]) {
+  for (const { path, version, isFolder } of copied) {
+    if (isFolder)
+      await rmdir(path).catch((failure: unknown) => {
+        if (errorCode(failure) !== 'ENOTEMPTY') throw failure;
+      });
+    else if (versionOf(path) === version) await rm(path, { force: true });
+  }
+  const whole = copied.at(-1)?.path;
+  if (whole && versionOf(whole)) throw changed(whole);
+}
+
+const changed = (path: string) => new Error(`${path} has just changed`);
 
 /**
  * The recycle bin on the file's own disk, so that it needn't be copied, or the one in the home folder if this account can't
