@@ -86,10 +86,16 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
   return { app, emit: events.emit };
 }
 
-/** The system's language. With an empty `LC_ALL` Node answers "und", while the system uses `LANG`. */
+/** The system's language. The browser's start waits for it. */
 export function systemLocale(): string {
-  // the fastest way to find out the language, for which the browser's start waits
+  if (process.platform === 'linux') {
+    // Node reads the same variables, but needs 5 to 10 ms for it
+    const { LC_ALL, LC_MESSAGES, LANG } = process.env;
+    const named = LC_ALL || LC_MESSAGES || LANG || 'C';
+    if (/^(C|POSIX)\b/.test(named)) return 'en-US';
+    const [, language, country = ''] = /^([a-z]{2,3})(_[A-Z]{2})?(?:[.]|$)/.exec(named) ?? [];
+    if (language) return Intl.getCanonicalLocales(language + country.replace('_', '-'))[0]!;
+  }
   const { locale } = Intl.Collator().resolvedOptions();
-  if (locale !== 'und') return locale;
-  return /^[a-z]{2,3}(_[A-Z]{2})?/.exec(process.env['LANG'] ?? '')?.[0].replace('_', '-') ?? 'en-US';
+  return locale === 'und' ? 'en-US' : locale;
 }

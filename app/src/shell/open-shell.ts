@@ -6,7 +6,13 @@ import type { Choice } from '../shared/chooser.ts';
 import type { KeyPress } from '../shared/shortcut-keys.ts';
 import { makeAgentInputGuard } from './agent-input-guard.ts';
 import { makeApp } from './app.ts';
-import { startBrowser, startHiddenBrowser, UnfitBrowser, type BrowserOptions } from './browser/browser.ts';
+import {
+  lettersOfNames,
+  startBrowser,
+  startHiddenBrowser,
+  UnfitBrowser,
+  type BrowserOptions,
+} from './browser/browser.ts';
 import { forgetHistoryIfWished, wishHistoryGone } from './browser/history.ts';
 import { startLoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
@@ -83,6 +89,7 @@ export function openShell(options: ShellOptions) {
     server,
     headless,
     locale: app.locale,
+    letters,
   });
   const helperPage = openHelperPage(async () => (await windows[0]?.page.session, browser), server, hostApp);
   const hiddenPages = openHiddenPages((kind) => startHiddenBrowser(browserOptions(), kind), server);
@@ -132,6 +139,8 @@ export function openShell(options: ShellOptions) {
     },
     stop,
   });
+
+  const letters = lettersOfNames(app.locale); // begins before the profile is claimed, since the browser waits for it
 
   async function stop() {
     isStopping = true;

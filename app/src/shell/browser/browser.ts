@@ -46,6 +46,8 @@ export interface BrowserOptions {
   server: LoopbackServer;
   headless: boolean;
   locale: string;
+  /** What `lettersOfNames` found. */
+  letters: Promise<NodeJS.ProcessEnv>;
 }
 
 /** Time limits for the start. On a full disk the browser never answers, and the app must not hang then. */
@@ -140,11 +142,11 @@ export function startHiddenBrowser(options: BrowserOptions, kind: HiddenKind): P
 const languagesOf = (locale: string) => [...new Set([locale, locale.split('-')[0], 'en-US', 'en'])].join(',');
 
 async function launch(
-  { program, server, headless, locale }: BrowserOptions,
+  { program, server, headless, locale, letters }: BrowserOptions,
   userData: string,
   switches: string[],
 ) {
-  const [port, letters] = await Promise.all([server.port, lettersOfNames(locale)]);
+  const port = await server.port;
   const isRoot = process.getuid?.() === 0; // the browser's sandbox can't run as root
   return launchBrowser(
     program,
@@ -173,12 +175,12 @@ async function launch(
           : []),
       ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ],
-    { ...process.env, ...letters, ...prepareDesktopFiles(userData) },
+    { ...process.env, ...prepareDesktopFiles(userData), ...(await letters) },
   );
 }
 
 /** Environment variables without which the browser can't open non-ASCII file names on a system without UTF-8. */
-async function lettersOfNames(locale: string): Promise<NodeJS.ProcessEnv> {
+export async function lettersOfNames(locale: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};
   const asked = await promisify(execFile)('locale', ['charmap']).catch(() => undefined);
   if (!asked || asked.stdout.trim() === 'UTF-8') return {};
