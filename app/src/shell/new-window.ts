@@ -49,6 +49,8 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     background: place.isUnseen() || !wanted.takesKeyboard, // otherwise the window takes the focus when it appears
     ...first,
   });
+  const windowOfPage = browser.send('Browser.getWindowForTarget', { targetId });
+  unheard(windowOfPage); // awaited below; asked now, so that the busy browser answers both requests at once
   const session = await connection.attach(targetId).catch((failure: unknown) => {
     tell.closed(); // the owner has closed the window already
     throw failure;
@@ -73,7 +75,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     unheard(browser.send('Target.closeTarget', { targetId }));
     throw failure;
   };
-  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+  const { windowId } = await windowOfPage;
   const readPlace = async () => (await browser.send('Browser.getWindowBounds', { windowId })).bounds;
   const setPlace = (bounds: BrowserPlace) => browser.send('Browser.setWindowBounds', { windowId, bounds });
   const setTitle = (text: string) => session.run(`document.title = ${JSON.stringify(text)}`);
