@@ -29,9 +29,9 @@ import {
   cardButton,
   cardFrame,
   endCard,
-  ignoreClicksBriefly,
   keepFocusInCard,
   nameCard,
+  noteCardsMove,
   pointAt,
   removeCard,
   showCard,
@@ -225,7 +225,7 @@ function approvalCard(id: string, agentId: string) {
     const { title, detail } = approvalParts(approval);
     if (shownWords === title + detail) return;
     shownWords = title + detail;
-    ignoreClicksBriefly(card);
+    noteCardsMove(card);
     nameCard(card, agentName(agentId), () => title);
     body.replaceChildren(shortAtFirst(title, 280, 'card-gist'));
     if (detail) body.append(shortAtFirst(detail, 1000, 'card-detail'));

@@ -1,7 +1,7 @@
 // What all cards in the conversation share: head, status line, buttons, and how cards appear and disappear.
 import { shortened } from '../../../../shared/cut.ts';
-import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { ignoreClicksBriefly } from '../../../controls/ignored-clicks.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
 import { readOut } from '../../../shared/read-out.ts';
@@ -20,7 +20,6 @@ const flashMs = 1600;
 const longestName = 280;
 
 const ended = new Set<HTMLElement>();
-let shiftTimer: number | undefined;
 
 export function startCardFrames() {
   transcript().onPainted(() => {
@@ -80,17 +79,14 @@ export function actionRow(...buttons: HTMLElement[]) {
 export function showCard(card: HTMLElement) {
   transcript().keepAtEnd(card);
   transcript().pinToEnd(true);
-  ignoreClicksBriefly(card);
+  noteCardsMove(card);
   readOut(card.ariaLabel ?? '');
 }
 
-/** Ignores clicks for a moment when cards come, change or go, as another button may have moved under the pointer. */
-export function ignoreClicksBriefly(card: HTMLElement) {
-  const cards = card.closest('.transcript-cards');
-  if (!cards) return;
-  cards.classList.add('shifting');
-  clearTimeout(shiftTimer);
-  shiftTimer = window.setTimeout(() => cards.classList.remove('shifting'), ARM_DELAY_MS);
+/** Call it when a card comes, changes or goes: the buttons of all cards may move, so none takes a click for a moment. */
+export function noteCardsMove(card: HTMLElement) {
+  const cards = card.closest<HTMLElement>('.transcript-cards');
+  if (cards) ignoreClicksBriefly(cards);
 }
 
 /**
@@ -111,7 +107,7 @@ export function keepFocusInCard(card: HTMLElement) {
 
 export function removeCard(card: HTMLElement) {
   releaseFocus(card);
-  ignoreClicksBriefly(card);
+  noteCardsMove(card);
   card.remove();
 }
 
@@ -119,7 +115,7 @@ export function removeCard(card: HTMLElement) {
 export function endCard(card: HTMLElement) {
   if (!card.isConnected || ended.has(card)) return;
   releaseFocus(card);
-  ignoreClicksBriefly(card);
+  noteCardsMove(card);
   card.classList.add('resolved');
   ended.add(card);
   if (!card.previousElementSibling) transcript().add(card);

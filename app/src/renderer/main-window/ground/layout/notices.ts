@@ -1,6 +1,6 @@
 // The bar above the conversation. The bar shows the oldest notice; the others wait until that one is hidden.
-import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { ignoreClicksBriefly } from '../../../controls/ignored-clicks.ts';
 import { isFocusLost } from '../../../controls/lost-focus.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el, type Words } from '../../../shared/element.ts';
@@ -39,7 +39,6 @@ const notices = new Map<string, Notice>();
 let shown: Notice | undefined;
 /** The key of the notice on screen; empty if there is none. */
 let shownKey = '';
-let shiftTimer: ReturnType<typeof setTimeout> | undefined;
 let bar: HTMLElement;
 /** What had the focus before it moved to a button of the bar. */
 let cameFrom: EventTarget | null = null;
@@ -95,16 +94,14 @@ function paintNotices() {
   const isInPlace = ({ everywhere, isHere }: Notice) => (everywhere || isChatShown()) && isHere?.() !== false;
   const [key = '', notice] = [...notices].find(([, one]) => isInPlace(one)) ?? [];
   if (notice === shown) return;
-  // the button of another notice may have come under the pointer
-  const isShifting = shownKey !== '' && key !== '' && key !== shownKey;
+  // the new notice's button takes the place of the old one's
+  if (shownKey && key && key !== shownKey) ignoreClicksBriefly(bar);
   [shown, shownKey] = [notice, key];
   placeBar();
-  const marks = notice ? [notice.tone, notice.compact && 'compact', isShifting && 'shifting'] : ['hidden'];
+  const marks = notice ? [notice.tone, notice.compact && 'compact'] : ['hidden'];
   bar.className = ['notice-bar', ...marks].filter(Boolean).join(' ');
   bar.replaceChildren();
   if (!notice) return;
-  clearTimeout(shiftTimer);
-  if (isShifting) shiftTimer = setTimeout(() => bar.classList.remove('shifting'), ARM_DELAY_MS);
 
   const { title, body, compact, action, actionLabel = () => t('open') } = notice;
   const text = bar.appendChild(el('div', 'notice-text'));

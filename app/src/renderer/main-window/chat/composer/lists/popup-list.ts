@@ -1,5 +1,5 @@
 // The list above the text box, for "@", "/" and the composer's menus. The focus stays in the box, which passes on keys.
-import { ARM_DELAY_MS } from '../../../../../shared/records/approval.ts';
+import { ignoreClicksBriefly } from '../../../../controls/ignored-clicks.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { $, el, textOf, type Words } from '../../../../shared/element.ts';
@@ -42,8 +42,6 @@ type Refill = (rows: PopItem[]) => void;
 /** The open list. A list without rows stays open but is hidden, as rows may still arrive. */
 let list: OpenList | undefined;
 let popup: HTMLElement | undefined;
-/** Until this time clicks are ignored, as further rows have moved another one under the pointer. */
-let steadyAt = 0;
 
 export function startPopupList() {
   box().addEventListener('blur', closeList);
@@ -65,8 +63,7 @@ export function openList(kind: string, rows: PopItem[], opening: Opening = {}): 
     // keep the same row active: Enter must not choose another one because rows arrived
     const active = own.rows[own.active];
     const successor = next.findIndex((row) => active && identity(row) === identity(active));
-    if (next.length !== own.rows.length && popup?.matches(':hover'))
-      steadyAt = performance.now() + ARM_DELAY_MS;
+    if (next.length !== own.rows.length && popup?.matches(':hover')) ignoreClicksBriefly(popup);
     Object.assign(own, { rows: next, active: Math.max(successor, 0) });
     paint();
   };
@@ -149,7 +146,7 @@ function drawRow({ icon, label, detail, hint, on }: PopItem, index: number) {
   if (on) row.appendChild(iconEl('check', 14)).classList.add('composer-pop-check');
   if (hint) row.appendChild(el('kbd', '', hint)).dir = 'ltr';
   // chooses on mouse down: new rows could replace this one before the mouse button is released
-  row.onmousedown = ({ button }) => button === 0 && performance.now() > steadyAt && pick(index);
+  row.onmousedown = ({ button }) => button === 0 && pick(index);
   return row;
 }
 

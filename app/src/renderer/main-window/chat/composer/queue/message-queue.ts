@@ -1,9 +1,9 @@
 // Messages that the live run can't take are queued above the text box. When a turn ends in a conversation, open or not,
 // the next message of its queue is sent. If the turn ended unexpectedly, the queued messages wait for the owner.
 import { cut } from '../../../../../shared/cut.ts';
-import { ARM_DELAY_MS } from '../../../../../shared/records/approval.ts';
 import type { RunSettled } from '../../../../../shared/run-events.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
+import { ignoreClicksBriefly } from '../../../../controls/ignored-clicks.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { onAccountEnd } from '../../../../shared/account.ts';
 import { $, button, el } from '../../../../shared/element.ts';
@@ -62,7 +62,6 @@ const lost: DraftPlace[] = [];
 const releasing = new Set<string>();
 /** Ids of queued messages that are being sent, and therefore already show in the conversation. */
 const leaving = new Set<string>();
-let shiftTimer: ReturnType<typeof setTimeout> | undefined;
 
 const keyOf = ({ agentId, conversationId }: DraftPlace) => `${agentId} ${conversationId}`;
 
@@ -253,17 +252,10 @@ const reasons = {
   unsent: 'composer_queue_failed',
 } as const;
 
-/**
- * Paints the queue when a message has left or returned by itself. Clicks are ignored for a moment, as the buttons of
- * another message may have moved under the pointer.
- */
+/** Paints the queue when a message has left or returned by itself, which moves the buttons of the others. */
 function paintMoved({ agentId, conversationId }: DraftPlace) {
   paintQueue();
-  if (!isOpen(agentId, conversationId)) return;
-  const { classList } = $('composer-queue');
-  classList.add('shifting');
-  clearTimeout(shiftTimer);
-  shiftTimer = setTimeout(() => classList.remove('shifting'), ARM_DELAY_MS);
+  if (isOpen(agentId, conversationId)) ignoreClicksBriefly($('composer-queue'));
 }
 
 function paintQueue() {
