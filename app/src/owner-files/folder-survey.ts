@@ -307,7 +307,9 @@ async function remadeAmong({ folder, wasRemade, wasListed }: Walk, places: Place
   for (const place of places) {
     const judged = madeByTools(basename(place.rel), beside);
     if (wasRemade.has(place.rel)) remade.add(place);
-    else if (place.isHistory || wasListed.has(place.rel)) continue;
+    else if (judged === 'no' || place.isHistory || wasListed.has(place.rel)) continue;
+    // a website may be published from a second working tree, and no tool makes the owner's commits again
+    else if (fileAt(join(folder, place.rel, '.git'))) continue;
     else if (judged === 'yes') remade.add(place);
     else if (judged === 'if ignored') doubtful.push(place);
   }

@@ -14,12 +14,20 @@ export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   const { links = [], empty_folders = [], repositories } = saved.point;
   const repositoryOf = repositoryAmong(repositories);
   const differences: Difference[] = [];
+  /** Links in repositories, such as hooks that lead to a file of the project. They come after the repositories. */
+  const inRepositories: Difference[] = [];
   for (const { rel, target } of links)
-    if ((await targetAt(join(saved.folder, rel))) !== target) differences.push({ rel, does: 'recreate' });
+    if ((await targetAt(join(saved.folder, rel))) !== target)
+      (repositoryOf(rel) ? inRepositories : differences).push({ rel, does: 'recreate' });
   for (const rel of empty_folders.filter((each) => !repositoryOf(each))) {
     if (!(await isThere(join(saved.folder, rel)))) differences.push({ rel, does: 'recreate' });
   }
-  return [...differences, ...(await foldersThatDiffer(saved)), ...(await repositoryDifferences(saved))];
+  return [
+    ...differences,
+    ...(await foldersThatDiffer(saved)),
+    ...(await repositoryDifferences(saved)),
+    ...inRepositories,
+  ];
 }
 
 /** Brings back a link, folder or repository. With `bringsAll`, also branches and the like that the owner has deleted. */
@@ -27,9 +35,11 @@ export async function bringBackOther(saved: Saved, difference: Difference, bring
   const { rel } = difference;
   const path = join(saved.folder, rel);
   const link = saved.point.links?.find((each) => each.rel === rel);
-  if (repositoryAmong(saved.point.repositories)(rel))
-    return bringBackRepository(saved, difference, bringsAll);
-  if (!link) return bringBackFolder(saved, rel);
+  const repository = repositoryAmong(saved.point.repositories)(rel);
+  if (!link)
+    return repository ? bringBackRepository(saved, difference, bringsAll) : bringBackFolder(saved, rel);
+  // alone, the link would look like a damaged repository
+  if (repository && repository !== rel && !(await isThere(join(saved.folder, repository)))) return;
   const present = await unlessMissing(lstat(path));
   if (present?.isDirectory())
     await rmdir(path); // fails unless the folder is empty

@@ -27,7 +27,7 @@ async function setUp() {
     git branch early && git tag first && git tag -a -m First release && git symbolic-ref refs/also refs/heads/early
     git notes add -m Checked && git update-ref refs/pull/7 HEAD && echo stashed > a && git stash -q && git pack-refs --all
     git checkout -q -b feature && echo more > c && git add c && git ${COMMIT} Feature && git checkout -q main
-    echo staged > b && git add b`);
+    ln -s ../../b .git/hooks/post-merge && echo staged > b && git add b`);
   // what nothing refers to may be incomplete: a command may have committed something and then ruined a part of it
   const look = () =>
     run(`git rev-list --objects --all >/dev/null; git for-each-ref; git symbolic-ref HEAD; git stash list
@@ -74,6 +74,7 @@ test.each([
   ['git reset -q --hard HEAD~1; git reset -q', undefined],
   ['git checkout -q -f --detach; git rebase -q --exec false feature || true', undefined],
   ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
+  ['rm .git/hooks/post-merge', ['recreate .git/hooks/post-merge']],
   ['rm -rf .git; git init -q; git add a; git commit -q -m New', undefined],
   ['git gc -q --prune=now; git status; git fetch -q', []],
   // replacing a text in all files also changes git's own files
@@ -231,14 +232,22 @@ test("the owner's newest stash stays, also when git no longer lists it", async (
   expect(run('git stash show -p')).toContain('+mine');
 });
 
-test('a second working tree is on its branch again, with what was staged there', async () => {
+test('a website that is published from a second working tree comes back, though it looks like a tool’s folder', async () => {
   const { run, takePoint, restore } = await setUp();
-  run('git worktree add -q -b side tree; echo staged > tree/a; git -C tree add a');
+  run(`echo {} > package.json; echo dist > .git/info/exclude; git config extensions.worktreeConfig true
+    git worktree add -q -b side dist; echo ../../../dist/.git > .git/worktrees/dist/gitdir
+    cd dist; git sparse-checkout set --no-cone a b; echo staged > a; git add a; echo draft > draft`);
   const id = await takePoint();
-  const look = () => run('git -C tree status --short --branch; git -C tree log --format=%s');
+  const look = () =>
+    run('cd dist; git status --short --branch; git log --format=%s; git sparse-checkout list; cat draft');
   const before = look();
-  run('git -C tree reset -q --hard HEAD~1; git -C tree checkout -q -b other');
-  expect(await restore(id)).toContain('replace .git/worktrees/tree/HEAD');
+  run('cd dist; git reset -q --hard HEAD~1; git checkout -q -b other; git sparse-checkout disable');
+  expect(await restore(id)).toContain('replace .git/worktrees/dist/HEAD');
+  expect(look()).toBe(before);
+  run('rm -r .git/worktrees');
+  await restore(id);
+  run('rm -r dist; mkdir dist; echo built > dist/index.html');
+  await restore(id);
   expect(look()).toBe(before);
 });
 

@@ -37,6 +37,9 @@ export interface Repository extends TwoStates {
 
 const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$|shallow$)/;
 
+/** Settings of a second working tree; the first group is git's own folder for it. */
+const TREE_SETTING = /^(worktrees\/[^/]+)\/(config\.worktree|info\/sparse-checkout)$/;
+
 /** The logs of branches. The log of stashes is restored by git's own commands. */
 export const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
 
@@ -167,13 +170,22 @@ export async function bringBackDataOfTree({ point, folder }: Saved, rel: string)
     const place = pathBelow(top, data);
     const saved = place && savedCopy(id, place);
     // another tree may have had the same name
-    if (!saved || String(await readFile(join(saved, 'gitdir')).catch(() => '')).trim() !== file) continue;
+    if (!saved || (await fileOfTree(saved, data)) !== file) continue;
     for (const name of await filesBelow(dirname(saved), basename(saved))) {
       await mkdir(dirname(join(trees, name)), { recursive: true });
       if (!name.endsWith('.lock')) await atomicCopy(join(dirname(saved), name), join(trees, name));
     }
     return;
   }
+}
+
+/**
+ * The path of a second working tree's `.git` file, as it is noted in the saved copy of `data`, git's own folder for the
+ * tree; empty if it isn't. Newer versions of git may note it relative to that folder.
+ */
+async function fileOfTree(saved: string, data: string): Promise<string> {
+  const noted = String(await readFile(join(saved, 'gitdir')).catch(() => '')).trim();
+  return noted && resolve(data, noted);
 }
 
 /** The second working trees in which something else is checked out, staged or merged now. */
@@ -300,7 +312,9 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
   const differences: Difference[] = [];
   if (!isGit(repository) && files[0] !== '') return differences;
   for (const file of files) {
-    if (PASSING.test(file) || HISTORY.test(file) || UNDER_WAY.test(file)) continue;
+    const [, tree] = TREE_SETTING.exec(file) ?? [];
+    if (tree && !(await isThere(join(present, tree, CHECKOUT)))) continue;
+    if (!tree && (PASSING.test(file) || HISTORY.test(file) || UNDER_WAY.test(file))) continue;
     const state = await compare(repository, file);
     if (state === 'same') continue;
     const does = state === 'missing' ? 'recreate' : 'replace';
@@ -308,11 +322,15 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     const isBegunAnew = !file && (await isThere(join(present, CHECKOUT)));
     differences.push({ rel: join(rel, file), does, ...(isBegunAnew && { isBegunAnew }) });
   }
+  // links are compared with all others
+  const isLink = async (name: string) =>
+    Boolean((await unlessMissing(lstat(join(present, name))))?.isSymbolicLink());
   for (const folder of isGit(repository) ? ['hooks', 'info'] : []) {
+    if (await isLink(folder)) continue;
     for (const { name, isFolder } of await entriesOf(join(present, folder)).catch(() => [])) {
       const file = `${folder}/${name}`;
       if (isFolder || name.endsWith('.sample') || PASSING.test(file) || files.includes(file)) continue;
-      differences.push({ rel: join(rel, folder, name), does: 'remove' });
+      if (!(await isLink(file))) differences.push({ rel: join(rel, folder, name), does: 'remove' });
     }
   }
   return differences;
@@ -417,7 +435,7 @@ async function hasOnlyGrown(copy: string, path: string): Promise<boolean> {
 
 async function isMissed(repository: Repository, file: string): Promise<boolean> {
   const { present, saved, isDeleted } = repository;
-  const branch = /^logs\/(refs\/heads\/.+)/.exec(file)?.[1];
+  const branch = /^logs\/(refs\/(heads|remotes)\/.+)/.exec(file)?.[1];
   if (branch && isDeleted?.(branch) && !(await hasRef(present, branch))) return false;
   if (file === 'logs/refs/stash') return !canAsk(repository);
   if (file === 'shallow') return !canAsk(repository) || !(await hasEarlierCommits(repository));
@@ -427,7 +445,7 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
   const tree = /^worktrees\/[^/]+/.exec(file)?.[0];
   if (!tree) return true;
   // the record of a second working tree is only missed if that tree still exists
-  const place = String(await readFile(join(saved, tree, 'gitdir')).catch(() => '')).trim();
+  const place = await fileOfTree(join(saved, tree), join(present, tree));
   return Boolean(place) && isThere(dirname(place));
 }
 
