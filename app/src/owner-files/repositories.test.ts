@@ -251,6 +251,24 @@ test('a website that is published from a second working tree comes back, though 
   expect(look()).toBe(before);
 });
 
+test('what an agent has pulled from a colleague stays unless the owner wants it gone', async () => {
+  const { folder, run, takePoint } = await setUp();
+  const id = await takePoint();
+  run(`git clone -q . ../anna; cd ../anna; echo Anna > a; echo Anna > new; git add .; git ${COMMIT} Anna`);
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const end = await watchStep(folder, who, { id, at_ms: Date.now() });
+  run(
+    `git ${COMMIT} Own; git pull -q --no-rebase --no-edit ../anna main; echo Maya > c; git add c; git ${COMMIT} Maya c`,
+  );
+  await end();
+  const plan = await points.preview(id);
+  expect(plan.ok && plan.files.map(({ rel, yours }) => [rel, yours])).toEqual([
+    ['a', 'maybe'],
+    ['c', undefined],
+    ['new', 'maybe'],
+  ]);
+});
+
 test('a repository to which several send their commits stays whole', async () => {
   const { run, takePoint, restore } = await setUp();
   run('git clone -q --bare . shop.git; git remote add shop shop.git');

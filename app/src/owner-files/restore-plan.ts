@@ -6,6 +6,7 @@ import { pathBelow } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { besideJournal, isDatabase } from './databases.ts';
+import { keepFetchedCommits } from './fetched-commits.ts';
 import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
 import { otherDifferences } from './links-and-folders.ts';
@@ -184,6 +185,7 @@ export async function planRestore(
   await keepMovedLines(target, files, newer);
   await keepNewNames(target, files, newer);
   await keepReceivedLetters(target, files, newer);
+  await keepFetchedCommits(target, files);
   const isReverted = new Set(reverted.map(({ rel }) => rel));
   if (reverted.length)
     files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];
