@@ -73,6 +73,8 @@ export async function stepsBack({
       continue;
     }
     const isOwners = isDeleted(nameIn(`${name} ${commit}`));
+    // others delete their branches once these are merged
+    if (!now && isOwners && isOthers(ref) && (await isHeld(present, commit))) continue;
     isBranchDeleted ||= !now && isOwners && ref === head.branch;
     const others = isOwners ? deleted : steps;
     if (!now) (isOwners && ref === head.branch ? checkout : others).push(['update-ref', ref, commit]);
@@ -80,7 +82,7 @@ export async function stepsBack({
     else if (ref === checkedOut.branch && !(await isReadable(present, commit)))
       checkout.push(['update-ref', ref, commit]);
     else if (!(await isWhole(present, now, commit))) steps.push(['update-ref', ref, commit]);
-    else if (ref.startsWith('refs/remotes/')) continue;
+    else if (isOthers(ref)) continue;
     else if (ref.startsWith('refs/tags/'))
       // a tag never moves by itself, so the saved one comes back and the new one gets another name
       others.push(['update-ref', spareName(ref, now), now], ['update-ref', ref, commit, now]);
@@ -92,8 +94,12 @@ export async function stepsBack({
         beside.push(['update-ref', spareName(ref, commit), commit]);
     } else if (!(await isHeld(present, commit))) others.push(['update-ref', spareName(ref, commit), commit]);
   }
-  for (const [ref, other] of had.aliases)
-    if (!has.aliases.has(ref) && !has.commits.has(ref)) steps.push(['symbolic-ref', ref, other]);
+  for (const [ref, other] of had.aliases) {
+    if (has.aliases.has(ref) || has.commits.has(ref)) continue;
+    // without its target, git would go on complaining of it
+    const together = [steps, deleted].find((all) => all.some(([, name]) => name === other));
+    (has.commits.has(other) ? steps : together)?.push(['symbolic-ref', ref, other]);
+  }
   const newest = has.commits.get(STASH);
   const isNew = newest !== had.commits.get(STASH);
   const stashes = await stashesBack(saved, present, { newest, isNew, isDeleted });
@@ -181,13 +187,16 @@ async function notesAt(repository: string, revision: string): Promise<[string, s
 /** What a branch, a tag or the like is called, and a line about it. */
 export type NamedCommits = Map<string, string>;
 
+/** Whether a line of `namedCommits` or its name is that of a branch of another repository, as it was when last fetched. */
+export const isOthers = (line: string) => line.startsWith('refs/remotes/');
+
 /**
- * The branches, tags, notes and stashes that only this repository has. Tags and stashes never move by themselves, so the
- * commit is a part of their names here. Throws if git finds no repository.
+ * The branches, tags, notes and stashes. Tags and stashes never move by themselves, so the commit is a part of their names
+ * here. Throws if git finds no repository.
  */
 export async function namedCommits(repository: string): Promise<NamedCommits> {
   const { commits } = await refsOf(repository);
-  const refs = [...commits].filter(([ref]) => ref !== STASH && !ref.startsWith('refs/remotes/'));
+  const refs = [...commits].filter(([ref]) => ref !== STASH);
   const stashes = await stashesOf(repository);
   const lines = [
     ...refs.map(([ref, commit]) => `${ref} ${commit}`),

@@ -52,6 +52,42 @@ test.each([
   90_000,
 );
 
+test('a colleague’s branch that a command removes with its remote is named and comes back', async () => {
+  const { computer, folder } = await makePlace();
+  fillGitFolder(folder, { committed: { menu: 'rye' } });
+  git(folder, 'clone', '-q', '.', computer.at('anna'));
+  for (const branch of ['merged', 'header']) git(computer.at('anna'), 'branch', branch);
+  git(computer.at('anna'), 'checkout', '-q', 'header');
+  git(computer.at('anna'), 'commit', '-q', '--allow-empty', '-m', 'By Anna');
+  git(folder, 'remote', 'add', '-f', 'anna', computer.at('anna'));
+  git(folder, 'remote', 'set-head', 'anna', 'header');
+  const before = git(folder, 'for-each-ref');
+
+  const request = { ...origin, kind: 'run_command', command: 'sh tidy.sh', cwd: folder, place: [folder] };
+  const end = await beforeStep(folder, origin, request);
+  const findLost = await watchRefs(folder, origin, request);
+  git(folder, 'remote', 'remove', 'anna');
+  await findLost?.();
+  await end?.();
+  expect((await changes(talk)).files).toMatchObject([{ path: join(folder, '.git'), removed: 1 }]);
+  const [point] = await points.list();
+  const planned = async () => {
+    const plan = await points.preview(point!.id);
+    return plan.ok && plan.files.map(({ rel, yours }) => [rel, yours]);
+  };
+  const [repository, config] = ['.git', join('.git', 'config')];
+  expect(await planned()).toEqual([
+    [repository, undefined],
+    [config, undefined],
+  ]);
+  expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+  expect(git(folder, 'for-each-ref')).toEqual(before);
+
+  // the owner does the same: what is merged isn't missed, and the rest only comes back if the owner wants it
+  git(folder, 'remote', 'remove', 'anna');
+  expect(await planned()).toContainEqual([repository, 'yes']);
+});
+
 test('a shared repository beside the folder keeps the commits on which the owner’s later ones build', async () => {
   const { computer, folder } = await makePlace();
   fillGitFolder(folder, { committed: { menu: 'rye' } });

@@ -19,7 +19,7 @@ import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { isOwnersWork } from './before-step.ts';
-import { namedCommits, type NamedCommits } from './git-history.ts';
+import { isOthers, namedCommits, type NamedCommits } from './git-history.ts';
 import type { Whose } from './place-record.ts';
 import { allPoints, noteChanged, noteUnchanged, savedCopy } from './point-store.ts';
 import { isReachableIn, isStillIn, lossesSince } from './recorded-losses.ts';
@@ -179,7 +179,7 @@ async function watchRepository(
  */
 function watchSubmodule(file: string, origin: ActionOrigin) {
   const saved = savedByRun.get(`${origin.run_id} ${commitsAround(dirname(file))}`);
-  const lines = [...(saved?.owners.values() ?? [])];
+  const lines = [...(saved?.owners.values() ?? [])].filter((line) => !isOthers(line));
   if (!lines.length) return undefined;
   let wasCutOff = false;
   return async (): Promise<LostRefs | undefined> => {

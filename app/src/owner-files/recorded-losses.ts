@@ -2,7 +2,15 @@
  * The branches, tags and stashes that agents' commands have deleted, until a restore or the owner brings them back, and
  * those that restores have moved.
  */
-import { isHeld, leadsTo, nameIn, namedCommits, type IsRestored, type NamedCommits } from './git-history.ts';
+import {
+  isHeld,
+  isOthers,
+  leadsTo,
+  nameIn,
+  namedCommits,
+  type IsRestored,
+  type NamedCommits,
+} from './git-history.ts';
 import { changesSince, noteChanges, type LostRefs, type MovedRef, type StepChanges } from './step-changes.ts';
 
 type Head = Omit<StepChanges, 'files'>;
@@ -52,20 +60,22 @@ const commitIn = (line: string) => line.split(' ')[1] ?? '';
 
 /**
  * Returns a test for lines of `namedCommits`: whether the repository, which now has `present`, still has the tag or stash,
- * or the branch with that commit or later ones.
+ * or the branch with that commit or later ones. Branches of other repositories are moved by others.
  */
 export const isStillIn =
   (repository: string, present: NamedCommits) =>
   async (line: string): Promise<boolean> => {
     const now = present.get(nameIn(line));
-    return now === line || Boolean(now && (await leadsTo(repository, commitIn(now), commitIn(line))));
+    if (now === line || isOthers(line)) return now !== undefined;
+    return Boolean(now && (await leadsTo(repository, commitIn(now), commitIn(line))));
   };
 
-/** The same, but a branch also counts if its commits are now in another. */
+/** The same, but a branch also counts if its commits are now in another. That of another repository may be gone then. */
 export const isReachableIn =
   (repository: string, present: NamedCommits) =>
   async (line: string): Promise<boolean> => {
     const now = present.get(nameIn(line));
+    if (isOthers(line)) return now !== undefined || isHeld(repository, commitIn(line));
     return now === line || Boolean(now && (await isHeld(repository, commitIn(line))));
   };
 
