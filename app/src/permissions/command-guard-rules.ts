@@ -11,7 +11,9 @@ import {
 
 const git = /\bgit\b/;
 const databaseServer = /\b(mysql|mariadb|psql|sqlcmd)\b/;
-const dropsData = /\b(drop\s+(table|database|schema)|truncate)\s+[^\s-]/;
+/** SQL that deletes whole tables, such as at the beginning of a backup: reading that in replaces the present data. */
+export const dropsData =
+  /\b((drop\s+(table|database|schema)|truncate)\s+[^\s-]|delete\s+from\s+[\w.`]+\s*(;|["']|$))/i;
 const writes =
   />|\s(-\w*o|--output\S*)[\s=]|\b(tee|cp|mv|ln|install|sed|rsync|patch|copy|move|(Copy|Move|New)-Item|(Set|Add)-Content|Out-File)\b/;
 /** Files whose commands run automatically: at a login, on a schedule, when a shell starts or when git is used. */
@@ -69,6 +71,15 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
       anywhere(/\b(migrate:(fresh|refresh|reset)|db:(wipe|drop|reset)|(database|schema):drop)\b/),
       anywhere(/\b(manage\.py\s+(flush|reset_db)|wp\s+db\s+(reset|drop|clean)|prisma\s+migrate\s+reset)\b/),
       onOneLine(/\bredis-cli\b/, /\bflush(all|db)\b/),
+      anywhere(/\b(sql[:-]drop|ddev\s+delete|lando\s+destroy)\b/),
+      inOneCommand(/\bprisma\s+db\s+push\b/, /\s--force-reset\b/),
+      inOneCommand(/\b(pg_restore|mongorestore)\b/, /\s(-c|--clean|--drop)\b/),
+      // containers keep the files of a server in volumes
+      inOneCommand(/\b(docker|podman)\b/, /\bdown\b/, /\s(-v|--volumes)\b/),
+      inOneCommand(/\b(docker|podman)\b/, /\bvolume\s+(rm|remove|prune)\b/),
+      inOneCommand(/\b(docker|podman)\b/, /\bprune\b/, /\s--volumes\b/),
+      // a packed backup
+      onOneLine(/\.(sql|dump)\.\w+/, /\|/, databaseServer),
     ],
   },
   git_destroy: {

@@ -47,6 +47,12 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
       'rails db:reset',
       'python3 manage.py flush --no-input',
       'redis-cli -n 1 FLUSHALL',
+      "psql shop -c 'delete from orders'",
+      'docker compose -f shop.yml down --remove-orphans -v',
+      'podman volume prune -f',
+      'docker system prune -a --volumes',
+      'pg_restore -d shop --clean monday.dump',
+      'gunzip -c monday.sql.gz | mysql shop',
     ],
   },
   git_destroy: {
@@ -246,4 +252,20 @@ test('scripts are read where the system would find them, unless they are no smal
     expect(inspectCommand(line, cwd), line).toMatchObject([{ in: expect.stringMatching(/^tidy/) }]);
   set('command_guard', false);
   expect(inspectCommand(command, cwd)).toEqual([]);
+});
+
+test('a backup that is read into a database is a danger if it replaces whole tables', () => {
+  const computer = makeComputer();
+  const cwd = computer.folder('work');
+  computer.file('work/monday.sql', '-- Backup\nDROP TABLE IF EXISTS `orders`;\n'.padEnd(1024 ** 2));
+  computer.file('work/report.sql', 'SELECT * FROM orders;');
+  const risk = [{ id: 'delete_database', severity: 'danger', in: 'monday.sql' }];
+  for (const command of [
+    'mysql shop < monday.sql',
+    'cat monday.sql | psql shop',
+    'psql --file=monday.sql shop',
+  ])
+    expect(inspectCommand(command, cwd), command).toEqual(risk);
+  for (const command of ['psql -f report.sql shop', 'mysqldump shop > monday.sql', 'cat monday.sql'])
+    expect(inspectCommand(command, cwd), command).toEqual([]);
 });

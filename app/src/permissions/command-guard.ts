@@ -5,7 +5,7 @@ import { withHome } from '../foundation/home-word.ts';
 import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { RISK_IDS, type Finding, type RiskId } from '../shared/records/permission.ts';
-import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
+import { dropsData, HARD_TO_READ, RULES } from './command-guard-rules.ts';
 import { commandsIn, holdsLine, withoutQuoting, type Command, type Word } from './command-line.ts';
 import { shapesIn } from './command-shapes.ts';
 import { MACHINE_CODE } from './guarded-files.ts';
@@ -17,6 +17,7 @@ const MOST_FOLDERS = 10;
 const LARGEST_SCRIPT = 512 * 1024;
 /** Options of shells and interpreters that are followed by a value, as "-o" in "bash -o posix tidy". */
 const TAKES_VALUE = /^([-+]o|-[OWXr]|--(require|import|loader|rcfile|init-file))$/;
+const DATABASE_CLIENTS = /^(mysql|mariadb|psql|sqlcmd)$/;
 const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
 
 interface Placed {
@@ -35,7 +36,10 @@ export function inspectCommand(command: string, cwd = ''): Finding[] {
       .filter(({ id, severity }) => SCRIPT_EXT.test(script) || (severity === 'danger' && id !== 'obfuscated'))
       .map((finding) => ({ ...finding, in: basename(script) })),
   );
-  return worstOfEach([...inspect(command), ...inScripts]);
+  const inSql = sqlFiles(command)
+    .filter((file) => [...folders].some((folder) => dropsData.test(scriptText(file, folder, Infinity))))
+    .map((file): Finding => ({ id: 'delete_database', severity: 'danger', in: basename(file) }));
+  return worstOfEach([...inspect(command), ...inScripts, ...inSql]);
 }
 
 /** At most one finding for each risk, the dangers first. A text that is too long to check counts as obfuscated. */
@@ -90,6 +94,14 @@ export function scriptTargets(command: string): string[] {
     .flatMap(({ word }) => [word, ...word.split(',')])
     .filter((word) => SCRIPT_EXT.test(word));
   return [...new Set([...run, ...named])].slice(0, MOST_SCRIPTS);
+}
+
+/** The SQL files that a command line may give to a database's client, as in "mysql shop < backup.sql". */
+function sqlFiles(command: string): string[] {
+  const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
+  const all = commands.flatMap(({ words, input }) => [...words, ...input].map(({ text }) => text));
+  if (!all.some((word) => DATABASE_CLIENTS.test(programName(word)))) return [];
+  return all.flatMap((word) => /[^=\s]+\.sql$/i.exec(word)?.[0] ?? []).slice(0, MOST_SCRIPTS);
 }
 
 /** Whether a shell gets no script of its own, and so runs what the command before it prints: "cat tidy | sh". */
@@ -152,7 +164,7 @@ const rank = ({ severity }: Finding) => (severity === 'danger' ? 0 : 1);
  * The beginning of a script's text. Empty if the script isn't a plain file, is machine code, is too large, can't be
  * read, or lies on another computer in a place that the owner hasn't opened.
  */
-function scriptText(script: string, cwd: string): string {
+function scriptText(script: string, cwd: string, largest = LARGEST_SCRIPT): string {
   // doesn't use `join`, which would resolve ".." before the link in "link/../x.sh" is followed
   const named = withHome(script);
   const file = isAbsolute(named) ? named : cwd + sep + named;
@@ -160,7 +172,7 @@ function scriptText(script: string, cwd: string): string {
   let opened: number | undefined;
   try {
     const details = statSync(file);
-    if (!details.isFile() || details.size > LARGEST_SCRIPT) return '';
+    if (!details.isFile() || details.size > largest) return '';
     // without O_NONBLOCK, opening a file that was just replaced by a pipe would block the whole app
     opened = openSync(file, constants.O_RDONLY | constants.O_NONBLOCK);
     const bytes = Buffer.alloc(Math.min(details.size, MOST_CHARACTERS * 4));
