@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { cancelChooser, saveAs } from '../support/chooser.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { becomeSecondOwner, leaveScreen, openScreen, press } from '../support/screens.ts';
 
@@ -226,9 +227,7 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await widen(app);
   const box = await openScreen(app, 'timeclock', '/time-clock/requests');
   await app.text('nav .ns-badge').toBe('3');
-  let letGo = () => {};
-  const until = new Promise<void>((resolve) => (letGo = resolve));
-  app.platform.answer('POST /api/time-clock/absences/{id}/decide', { until, times: 1 });
+  const letGo = holdNext(app, 'POST /api/time-clock/absences/{id}/decide');
   await rowOf(app, 'A week with my parents').getByRole('button', { name: 'Approve' }).click();
   await expect.poll(() => rowOf(app, 'Time fix').getByRole('button').first().isEnabled()).toBe(true);
   letGo();
@@ -247,6 +246,12 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await dialog(app).getByLabel('Length').selectOption('half');
   await dialog(app).locator('[type=submit]').click();
   await toast(app).toContain('Leave added');
+  const letLastGo = holdNext(app, 'POST /api/time-clock/{kind}/{id}/decide');
+  await press(app, 'Approve');
+  await box.getByRole('switch', { name: 'Show decided' }).click();
+  letLastGo();
+  await app.page.locator('nav .ns-badge').waitFor({ state: 'detached' });
+  await rowOf(app, 'Time fix').getByText('Rejected').waitFor();
   await placeOf(app, 'Today');
   await box.locator('[data-list=leave]').click();
   await rowOf(app, 'Lena Fischer').getByText('Vacation').waitFor();

@@ -29,13 +29,15 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
     async ({ quiet = false } = {}) => {
       const isWanted = begin.current?.();
       if (!isWanted) return;
-      if (!quiet) setState({ key });
+      // after a slow save, this may be the function of an earlier `key`
+      const { key: now, load } = current.current;
+      if (!quiet) setState({ key: now });
       try {
-        const data = await readUpToDate(current.current.load, isWanted);
-        if (isWanted()) setState({ key, data });
+        const data = await readUpToDate(load, isWanted);
+        if (isWanted()) setState({ key: now, data });
       } catch (error) {
         if (isWanted())
-          setState((before) => ({ ...(quiet && before.key === key ? before : { key }), error }));
+          setState((before) => ({ ...(quiet && before.key === now ? before : { key: now }), error }));
       }
     },
     [key],
