@@ -280,6 +280,19 @@ test('a place takes the computer’s position, and keeps its coordinates without
   await inDialog(app, 'Use my current location');
   await sentence(app).toBe('Location unavailable');
   await expect.poll(() => values()).toEqual(['32.0853', '34.781806']);
+
+  // the position comes after the owner has typed another one
+  await app.page.evaluate(() => {
+    navigator.geolocation.getCurrentPosition = (found) => {
+      const position = { coords: { latitude: 1, longitude: 2 } } as GeolocationPosition;
+      Reflect.set(window, 'find', () => found(position));
+    };
+  });
+  await inDialog(app, 'Use my current location');
+  await dialog(app).getByLabel('Latitude').fill('32.1');
+  await app.page.evaluate('find()');
+  await dialog(app).getByRole('button', { name: 'Use my current location', disabled: false }).waitFor();
+  await expect.poll(values).toEqual(['32.1', '34.781806']);
   await inDialog(app, 'Save');
   await rowOf(app, 'Harbor').click();
   await dialog(app).getByLabel('Radius (meters)').fill('155');

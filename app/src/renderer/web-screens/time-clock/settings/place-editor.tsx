@@ -19,11 +19,11 @@ interface EditorProps {
 
 export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
   const { toast, copyOf } = useScreen();
-  const { busy, error, setError, run } = useOneAction(timeClockErrorText);
+  const { busy, error, setError, run, isViewGone } = useOneAction(timeClockErrorText);
   const place = copyOf('place', site?.id, route`/api/time-clock/sites#${site?.id}`);
   const at = place.at && { ...place.at, until: 'active' };
   const copy = useWorkingCopy({ ...place, at }, () => placeToForm(site));
-  const { value: form, set, mergeRecord } = copy;
+  const { value: form, set, change, mergeRecord } = copy;
   useEffect(() => void (site && mergeRecord(placeToForm(site))), [site, mergeRecord]);
   const [isLocating, setLocating] = useState(false);
   const [isAsking, ask] = useState(false);
@@ -71,8 +71,12 @@ export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
     setError('');
     try {
       const { coords } = await currentPosition();
+      if (isViewGone()) return;
       const [lat, lng] = [coords.latitude, coords.longitude].map((value) => String(Number(value.toFixed(6))));
-      set({ lat: lat!, lng: lng! });
+      // unless the owner has typed coordinates meanwhile
+      change((now) =>
+        now.lat === form.lat && now.lng === form.lng ? { ...now, lat: lat!, lng: lng! } : now,
+      );
     } catch {
       setError(t('locationFailed'));
     } finally {
