@@ -309,7 +309,10 @@ test('another rule set changes the columns, and unsaved edits survive a change o
   const app = await sharedApp();
   const { page, platform } = app;
   await widen(app);
+  const sendRuleSets = holdNext(app, 'GET /api/time-clock/rulesets');
   const box = await openScreen(app, 'timeclock', '/time-clock/settings');
+  await expect.poll(() => box.getByLabel('Rule set').isDisabled()).toBe(true); // their rates aren't there yet
+  sendRuleSets();
   await box.getByLabel('Rule set').selectOption('us_ca');
   await box.getByText('Adjust the rules').click();
   const tiers = box.getByRole('group', { name: 'Daily overtime' });

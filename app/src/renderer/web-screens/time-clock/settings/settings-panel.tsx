@@ -119,6 +119,7 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
           </div>
         </Group>
         <Group title={t('workRules')}>
+          {ruleSets.error !== undefined && <TimeClockLoaded read={ruleSets}>{() => null}</TimeClockLoaded>}
           <RulesEditor
             ruleset={form.ruleset}
             rules={form.rules}
