@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { copiesIn } from '../../../controls/working-copy.ts';
+import { lifeOf } from '../../host/index.ts';
 import { readJob, type Job } from '../records.ts';
 import type { Studio } from '../studio.ts';
 import { openCampaign } from './campaign.ts';
@@ -93,7 +94,7 @@ test('the unsent message stays in the box when another campaign is opened, and i
   ).set('message', { text: 'Half a thought' });
   const ctx = {
     ...{ alive: true, cached: () => undefined, onClose() {}, every() {} },
-    newest: () => () => () => true,
+    newest: lifeOf(new AbortController().signal).newest,
     begun: (_: string, first: object) => first,
     host: { begun: (_: string, first: object) => first, onLeave() {}, later() {}, copyOf },
     get: async () => ({}),
@@ -113,6 +114,11 @@ test('the unsent message stays in the box when another campaign is opened, and i
   state.text = 'The next';
   await again;
   expect(state.text).toBe('Half a thought\n\nThe next');
+  // a message that is sent while another campaign is being opened keeps its own open
+  const opening = open('oats');
+  await send();
+  await opening;
+  expect(state.work.id).toBe('');
 });
 
 test.each([

@@ -96,6 +96,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
 
   async function send() {
     if (!maySend()) return;
+    beginOpening(); // the message is for the campaign on display: none that is still being opened replaces it
     const { work } = state;
     let isReady = false;
     await drafts.send(MESSAGE, async () => {
