@@ -1,5 +1,6 @@
 // Opens private files: shows pictures, videos and sounds, and saves anything else.
 import { whileBusy } from '../../controls/busy-button.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { desktop } from '../page/environment.ts';
 import { api, failureWords } from '../page/platform-access.ts';
 import { toast } from '../page/toasts.ts';
@@ -18,11 +19,15 @@ export async function fileOpen(path: string, name: string, control?: HTMLElement
   return control ? whileBusy(control, open) : open();
 }
 
+/** How long a notice offers a file that has arrived late, in milliseconds. */
+const STAYS = 20_000;
+
 /** Counts the files that were opened: a large one that arrives late doesn't replace the one opened after it. */
 let opened = 0;
 
 async function openFile(path: string, name: string) {
   const own = ++opened;
+  const hasWaited = ownerWaits({ inWindow: true });
   try {
     // the app saves a file by its path, so only files to show are read here
     const take = async (answer: Response) => {
@@ -34,8 +39,11 @@ async function openFile(path: string, name: string) {
     const save = fileNameFrom(file.disposition, name, path);
     const kind = mediaOf(file.type);
     if (kind) {
-      if (own === opened)
+      if (own !== opened) return;
+      const show = () =>
         viewOpen({ kind, url: URL.createObjectURL(file.blob!), title: name, save, path, revoke: true });
+      if (hasWaited()) show();
+      else toast(name || save, t('out_open'), show, STAYS); // a large file may take minutes
     } else if (!file.blob) saveFile(path, save);
     else {
       const url = URL.createObjectURL(file.blob);

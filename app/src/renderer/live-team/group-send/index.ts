@@ -2,6 +2,7 @@
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { avatarEl } from '../card-parts/faces.ts';
 import { isLayerOpen, joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { currentView } from '../chrome/views.ts';
@@ -93,6 +94,7 @@ async function grpSend() {
   if (!text || !ids.length) return ta.focus({ preventScroll: true });
   const message = takeMessageId(place());
   const idFor = (agentId: string) => `${message}-${agentId}`;
+  const hasWaited = ownerWaits({ inWindow: true });
   put('');
   grpClear();
   const sent = await Promise.all(ids.map((id) => sendCommand(id, text, false, { id: idFor(id) })));
@@ -102,7 +104,9 @@ async function grpSend() {
   if (!refused.length) return toast(t('gp_sent', { n }));
   const detail = sent.map((one) => (one === true ? '' : one.error)).find(Boolean);
   toast(detail ? t('gp_someWhy', { n, all, detail }) : t('gp_some', { n, all }));
-  if (chosenIds().length || ta.value) return refused.forEach((id) => keepDraft(id, idFor(id), text));
+  // the bar takes the focus, so it only opens again if the owner hasn't begun anything else
+  if (!hasWaited() || chosenIds().length || ta.value)
+    return refused.forEach((id) => keepDraft(id, idFor(id), text));
   grpSet(refused);
   put(text);
   noteReturned(place(), message);

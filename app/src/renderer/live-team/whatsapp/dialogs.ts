@@ -56,7 +56,7 @@ export function waVerify({ done, note = t('waOnce'), taken = '', fixed = '' }: V
       return say(failureWords(failure, t('network')));
     }
     if (isProving) {
-      sheet.close();
+      if (phone.isConnected) sheet.close(); // the owner may have opened another dialog here meanwhile
       phoneProven.tell();
       return done();
     }

@@ -1,6 +1,7 @@
 // Lets the owner talk with an agent by WhatsApp: the agent writes the first message to the owner's phone.
 import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -15,6 +16,9 @@ import { phoneProven } from './phone-proven.ts';
 import { readLink, type LinkAnswer } from './link-answer.ts';
 
 const dialogs = late(() => import('./dialogs.ts'));
+
+/** How long a notice offers a dialog, in milliseconds. */
+const STAYS = 20_000;
 
 export function waButton(agentId: () => string) {
   const words = h('span.lb', t('waBtn'));
@@ -42,6 +46,7 @@ async function waContinue(agentId: string, say: Say, move = false) {
   const agent = S.byId.get(agentId);
   if (!agent) return;
   if (convLocal()) return toast(t('demoNote'));
+  const hasWaited = ownerWaits({ inWindow: true });
   say('waSending');
   let answer: LinkAnswer;
   try {
@@ -63,15 +68,18 @@ async function waContinue(agentId: string, say: Say, move = false) {
   }
   say('waBtn');
   const again = (moves = false) => void waContinue(agentId, say, moves);
+  /** Opens a dialog, or offers it in a notice if the owner has gone on while the platform was answering. */
+  const show = (why: string, open: () => void) =>
+    hasWaited() ? open() : toast(why, t('out_open'), open, STAYS);
   switch (answer.kind) {
     case 'verify':
-      return verifyPhone(again);
+      return show(t('waTitle'), () => verifyPhone(again));
     case 'number':
-      return verifyPhone(again, t('waNoLine'));
+      return show(t('waNoLine'), () => verifyPhone(again, t('waNoLine')));
     case 'other-account': {
       if (move) return toast(answer.message || t('waNone')); // moving the WhatsApp line was tried and has failed
       const taken = answer;
-      return void dialogs.open(({ waOtherAccount }) => waOtherAccount(taken, again));
+      return show(t('waOther'), () => void dialogs.open(({ waOtherAccount }) => waOtherAccount(taken, again)));
     }
     case 'public':
       return toast(t('waPublic', { number: answer.number }));

@@ -2,6 +2,7 @@
 // site: in the app the page gets no microphone, and the chat has its own dictation.
 import { h } from '../../shared/h.ts';
 import { hasMicrophoneAccess, openMicrophone } from '../../shared/microphone.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { minutesAndSeconds } from '../../shared/platform-time.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { convLocal, desktop } from '../page/environment.ts';
@@ -87,6 +88,7 @@ export function voxButton(box: Box) {
   async function read(agentId: string, recording: Blob) {
     reading++;
     paint();
+    const hasWaited = ownerWaits({ inWindow: true });
     try {
       const form = new FormData();
       form.append('file', recording, nameOf(recording.type));
@@ -94,6 +96,7 @@ export function voxButton(box: Box) {
       const words = str('transcript' in answer ? answer.transcript : answer.text);
       if (!words) throw new Error('nothing was said');
       if (box.who() === agentId) write(words);
+      if (box.who() === agentId && hasWaited()) box.focus();
     } catch (failure) {
       if (failureWords(failure, 'x')) toast(t('vx_fail'));
     }
@@ -104,7 +107,6 @@ export function voxButton(box: Box) {
   function write(words: string) {
     box.ta.value = [box.ta.value.trim(), words].filter(Boolean).join(' ');
     box.ta.dispatchEvent(new Event('input', { bubbles: true }));
-    box.focus();
   }
   return button;
 }
