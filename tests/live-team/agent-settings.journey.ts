@@ -32,6 +32,22 @@ test('an agent is renamed and keeps its instructions; it is paused, resumed and 
   await card(canvas, 'agent-school-4').waitFor({ state: 'detached' });
 });
 
+test('a standing task that isn’t added yet is still there after the agent’s details were saved', async () => {
+  const { canvas, press, open, toasts } = await openSettings();
+  const what = canvas.getByPlaceholder(/What should .* do each time/);
+  await open('agent-school-4');
+  await press('Standing tasks');
+  await what.fill('Count the letters');
+  await press('Details');
+  await expect.poll(() => canvas.getByLabel('Name').isEnabled()).toBe(true);
+  await canvas.getByLabel('Name').fill('Mira Sand');
+  await press('Save');
+  await expect.poll(toasts).toContain('saved');
+  await open('agent-school-4');
+  await press('Standing tasks');
+  await expect.poll(() => what.inputValue()).toBe('Count the letters');
+});
+
 test('a name that a colleague has changed too is replaced only once both were in sight, and their role stays', async () => {
   const { canvas, qv2, press, open } = await openSettings();
   const path = '/api/agents/agent-school-4';

@@ -1,5 +1,6 @@
 // The "Details" tab of an agent's settings: name, role, instructions and parent, with the buttons to pause and delete.
 import { h, type Child } from '../../shared/h.ts';
+import { whileLocked } from '../../controls/locked-form.ts';
 import { secondClick } from '../../controls/second-click.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import type { Agent, Fields } from '../live-model/records.ts';
@@ -9,6 +10,7 @@ import { str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { fmtCredits } from '../words/credits.ts';
 import { t } from '../words/words.ts';
+import { reloadWithStatus } from '../writing/agent-status.ts';
 import { agsReload, readAgents } from '../writing/conversation.ts';
 import { parentOptions } from './parent-options.ts';
 import { agentIn, agentPath, AGS, change, noteTyped, parentNow, recordRead } from './settings-state.ts';
@@ -28,7 +30,7 @@ export function detailsTab(agent: Agent): HTMLElement {
     persona: text(7, 20_000),
     manager: h('select', parentOptions(id)),
   };
-  const save = h('button.primary', { type: 'button', onclick: () => sendChanges(agent) }, t('ag_save'));
+  const save = h('button.primary', { type: 'button', onclick: () => sendChanges(agent, tab) }, t('ag_save'));
   for (const key of FIELDS) controls[key].oninput = () => noteChanged(key, controls[key].value, agent);
   /** The lines below the fields. They show the saved value of a field that somebody else has changed too. */
   const others = Object.fromEntries(FIELDS.map((key) => [key, h('small.ag-now', { dir: 'auto' })])) as Record<
@@ -55,7 +57,7 @@ export function detailsTab(agent: Agent): HTMLElement {
     h('label.field', h('span', t(word)), control, notes);
   const credits = S.ops.get(id)?.credits_today ?? 0;
   const shown = fmtCredits(credits);
-  const tab = h(
+  const tab: HTMLElement = h(
     '.ag-details',
     h(
       '.two-fields',
@@ -112,12 +114,16 @@ async function isAsSeen(): Promise<boolean> {
   return isSeen;
 }
 
-async function sendChanges(agent: Agent) {
+async function sendChanges(agent: Agent, tab: HTMLElement) {
   if (AGS.busy || !AGS.full) return;
+  await whileLocked(tab, () => saveChanges(agent));
+}
+
+async function saveChanges(agent: Agent) {
   let isSeen = false;
   if (!(await change(async () => void (isSeen = await isAsSeen())))) return;
-  if (!isSeen) return AGS.say(AGS.id === agent.id ? t('ag_changed') : '');
   const { full, draft } = AGS;
+  if (!isSeen || !full) return AGS.say(AGS.id === agent.id ? t('ag_changed') : '');
   const valueOf = (key: Field) => (draft.get(key) ?? str(full[key])).trim();
   if (!valueOf('name')) return AGS.say(t('ag_needName'));
   const changed = TEXTS.filter((key) => valueOf(key) !== str(full[key]));
@@ -130,7 +136,8 @@ async function sendChanges(agent: Agent) {
     if (isMoved) await put(`${agentPath()}/manager`, { manager_agent_id });
   });
   if (!isSaved) return;
-  draft.clear();
+  // the same texts also hold an unsent standing task, which stays
+  for (const key of FIELDS) for (const place of [key, `${key} before`]) draft.delete(place);
   toast(t('ag_saved', { name: sayName(agent) }));
   AGS.close();
   void agsReload();
@@ -166,5 +173,5 @@ async function setStatus(agent: Agent, status: keyof typeof told) {
   if (!(await change(() => api(path, { method: 'PUT', body: { status }, timeout: 30_000 })))) return;
   toast(t(told[status], { name: sayName(agent) }));
   if (status === 'archived') AGS.close();
-  await agsReload();
+  await reloadWithStatus(agent.id, status);
 }

@@ -2,6 +2,7 @@
 import type { Method } from '../../../shared/records/screen.ts';
 import { localDay } from '../../../shared/zoned-time.ts';
 import { fill, h } from '../../shared/h.ts';
+import { whileLocked } from '../../controls/locked-form.ts';
 import { secondClick } from '../../controls/second-click.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { schedOps } from '../live-model/polling.ts';
@@ -190,9 +191,9 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
     const body = newTaskBody(wish);
     if (!body) return AGS.say(t('sc_past'));
     const place = { form: formOf(AGS.id), place: 'sc_what', text: what.value };
-    const isSaved = await change(() =>
-      sendingText(place, (changeId) => api(path, { method: 'POST', body, timeout: 30_000, changeId })),
-    );
+    const create = (changeId?: string) =>
+      api(path, { method: 'POST', body, timeout: 30_000, changeId });
+    const isSaved = await whileLocked(form, () => change(() => sendingText(place, create)));
     if (isSaved) {
       what.value = '';
       AGS.draft.delete('sc_what');
@@ -202,7 +203,7 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
     await added();
   }
 
-  return h(
+  const form = h(
     '.sc-form',
     h('h3', t('sc_new')),
     what,
@@ -210,4 +211,5 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
     when,
     h('footer.sheet-foot', h('button.primary', { type: 'button', onclick: add }, t('sc_add'))),
   );
+  return form;
 }

@@ -26,10 +26,15 @@ async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Pro
     return false;
   }
   toast(t(status === 'paused' ? 'ag_paused' : 'ag_resumed', { name: sayName(agent) }));
+  await reloadWithStatus(agentId, status);
+  return true;
+}
+
+/** Reads the agents again after one has got another status, which shows even if they can't be read. */
+export async function reloadWithStatus(agentId: string, status: string) {
   await agsReload();
   const now = S.byId.get(agentId);
-  if (now) now.status = status; // in case the list couldn't be read
-  return true;
+  if (now) now.status = status;
 }
 
 /** The text "This agent is off", with a switch that turns the agent on. */
