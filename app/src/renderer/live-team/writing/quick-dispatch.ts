@@ -43,6 +43,8 @@ const PAL = {
   /** The marked row. -1 is the owner's own text, once an agent is chosen. */
   idx: 0,
   rows: [] as PalRow[],
+  /** The chosen agent's actions as first shown. A press sends one, so that none may change under the pointer. */
+  acts: [] as ReadyAction[],
   note: '',
   mgrBusy: false,
   back: null as Element | null,
@@ -122,6 +124,7 @@ export function palPick(agentId: string, seed?: string) {
   if (PAL.agentId && PAL.agentId !== agentId) keepTyped();
   PAL.mgrBusy = ta.readOnly = false;
   PAL.agentId = agentId;
+  PAL.acts = [];
   PAL.idx = agentId ? -1 : 0;
   ta.value = seed ?? S.drafts.get(agentId) ?? '';
   palPaint();
@@ -154,8 +157,8 @@ function palAgents(): PalRow[] {
 
 function palActs(agent: Agent): PalRow[] {
   const read = ACTS.get(agent.id)?.items ?? [];
-  const actions = read.length ? read : storedActions(agent);
-  return actions.slice(0, 6).map((action) => ({ kind: 'act', action }));
+  if (!PAL.acts.length) PAL.acts = (read.length ? read : storedActions(agent)).slice(0, 6);
+  return PAL.acts.map((action) => ({ kind: 'act', action }));
 }
 
 function palPaint() {
