@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp } from '../support/journey.ts';
 import { card, loaded, openTeamOnSite, toastsOf } from '../support/live-team.ts';
 
@@ -65,4 +66,32 @@ test('on the site the panel follows a command: its steps, its answer, its files,
     return card && beside ? beside.x - card.x - card.width : -1;
   };
   await expect.poll(roomBetween).toBeGreaterThan(0);
+}, 90_000);
+
+test('a message that is accepted late doesn’t take the next one away from the conversation that is open by then', async () => {
+  const { site, press, panel, platform } = await openSite();
+  const start = 'POST /api/agents/{agent}/chat/start';
+  const thread = panel.locator('.cv-body');
+  await card(site, 'agent-school-5').click();
+  await site.locator('#cmd textarea').fill('The first talk');
+  await site.keyboard.press('Enter');
+  await expect.poll(() => thread.innerText(), { timeout: 20_000 }).toContain('I’ve taken care of this');
+
+  await press('New conversation');
+  const accept = holdNext({ platform }, start);
+  await panel.locator('textarea').fill('The second talk');
+  await site.keyboard.press('Enter');
+  await press('Conversations');
+  await panel.locator('.cv-list button', { hasText: 'The first talk' }).click();
+  await expect.poll(() => thread.innerText()).toContain('I’ve taken care of this');
+  const address = await panel.locator('footer a').getAttribute('href');
+  await panel.locator('textarea').fill('Back to the first');
+  await site.keyboard.press('Enter');
+  accept();
+  await expect.poll(() => platform.requests(start).length).toBe(3);
+  expect(platform.requests(start).at(-1)?.body).toMatchObject({
+    message: 'Back to the first',
+    conversation_id: new URLSearchParams(address?.split('?')[1]).get('conv'),
+  });
+  await expect.poll(() => thread.innerText()).toContain('Back to the first');
 }, 90_000);

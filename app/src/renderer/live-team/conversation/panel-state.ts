@@ -42,4 +42,5 @@ export function panelMissions(): Mission[] {
   return own.filter(({ convId }) => !convId || !RS.convId || convId === RS.convId);
 }
 
-export const panelWaiting = () => [...onTheWay].filter(({ agentId }) => agentId === RS.agentId);
+export const panelWaiting = () =>
+  [...onTheWay].filter(({ agentId, isLeft }) => agentId === RS.agentId && !isLeft);

@@ -151,7 +151,11 @@ function bindNews() {
     return true;
   });
   commandAccepted.add((accepted) => {
-    if (!panelWaiting().some(({ text }) => text === accepted.text)) return; // the message was sent from another text box
+    if (!panelWaiting().some(({ text }) => text === accepted.text)) {
+      // sent from another text box, or before the owner opened this conversation, which the next message continues
+      if (ofPanel(accepted) && RS.convId) S.conv.set(RS.agentId, RS.convId);
+      return;
+    }
     RS.seq++;
     RS.active = undefined; // the next read brings the new run
     if (accepted.convId && accepted.convId !== RS.convId) {
@@ -236,6 +240,7 @@ function leaveConversation() {
 
 function turnTo(agentId: string, convId: string, fresh: boolean) {
   leaveConversation();
+  if (agentId === RS.agentId) for (const message of panelWaiting()) message.isLeft = true;
   forgetNeeds();
   Object.assign(RS, {
     agentId,

@@ -25,6 +25,8 @@ interface OnTheWay {
   text: string;
   /** True while the message waits for its files, which the platform is still turning into text. */
   isQueued: boolean;
+  /** True once the owner has left the message's conversation for another one with the same agent. */
+  isLeft?: boolean;
 }
 
 export const onTheWay = new Set<OnTheWay>();
@@ -77,9 +79,9 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
  */
 function showAsSent(message: OnTheWay, useConv: boolean) {
   const { agentId, isQueued } = message;
-  onTheWay.add(message);
   if (!desktop && canConverse()) convOpen(agentId, '', { fresh: !useConv, focus: true });
   else if (isQueued) toast(t('att_wait'));
+  onTheWay.add(message); // after the panel has turned to its conversation
   onTheWayChanged.tell(agentId);
 }
 
