@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { windowMessages } from '../foundation/event-hub.ts';
+import { withBusiness } from '../platform/business-scope.ts';
 import { openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
 import { openSettings, saveConfig } from '../settings/settings-record.ts';
 import { makeShellInMemory, type ShellInMemory, type WindowInMemory } from '../shell/in-memory.ts';
@@ -9,6 +10,7 @@ import { platformUrl, samePlatform } from './platform-address.ts';
 import { makePreviewHistory } from './preview-history.ts';
 import { hidePreview, openPreview, placePreview, resetPreview } from './preview.ts';
 import { connectPages } from './surroundings.ts';
+import { openTeam } from './team-window.ts';
 import { openAuthed } from './viewer-windows.ts';
 
 const base = 'https://platform.example';
@@ -112,5 +114,13 @@ test('a viewer whose page needs more than 30 seconds is never seen', async () =>
   expect(viewer.destroyed).toBe(true);
   expect(shell.partition('persist:platform').cookies).toEqual([
     { origin: base, name: 'qve2_session', value: 's3cret', httpOnly: true, secure: true, sameSite: 'Lax' },
+  ]);
+});
+
+test('each business has its own window for the live team, which comes back when it is asked for again', async () => {
+  for (const business of ['bakery', 'garden', 'bakery']) await withBusiness(business, openTeam);
+  expect(shell.windows.slice(1).map(({ page }) => new URL(page.address).searchParams.get('business'))).toEqual([
+    'bakery',
+    'garden',
   ]);
 });

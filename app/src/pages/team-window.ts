@@ -6,16 +6,17 @@ import { openViewer } from './viewer-windows.ts';
 
 const size = { width: 1440, height: 900, minWidth: 900, minHeight: 600 };
 
-/** The window, while it is open or loading. */
-let teamWindow: Promise<ShellWindow> | undefined;
+/** The windows by business, while they are open or loading. */
+const teamWindows = new Map<string, Promise<ShellWindow>>();
 
-/** Opens the live team. Resolves when the page has loaded. If the window is open already, brings it to the front. */
+/** Opens the live team of the business. Resolves when the page has loaded. An open window comes to the front. */
 export async function openTeam() {
-  if (teamWindow) return (await teamWindow).show();
-  const forget = () => (teamWindow = undefined);
-  teamWindow = openViewer(canvasPath + canvasQuery({ business: businessOfWork() }), size, (window) =>
-    window.maximise(),
-  );
-  teamWindow.then((window) => window.on('closed', forget), forget);
-  await teamWindow;
+  const business = businessOfWork();
+  const open = teamWindows.get(business);
+  if (open) return (await open).show();
+  const forget = () => void teamWindows.delete(business);
+  const opening = openViewer(canvasPath + canvasQuery({ business }), size, (window) => window.maximise());
+  teamWindows.set(business, opening);
+  opening.then((window) => window.on('closed', forget), forget);
+  await opening;
 }
