@@ -8,7 +8,7 @@ import { sendingText } from '../live-model/texts-being-sent.ts';
 import { noteReturned, takeMessageId } from '../missions/returned-messages.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { api, HttpError } from '../page/platform-access.ts';
-import { enc, str } from '../page/text.ts';
+import { enc, paragraphs, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { LANG } from '../words/language.ts';
 import { t } from '../words/words.ts';
@@ -67,7 +67,7 @@ export async function loadTemplates() {
     templates.list = readTemplates(answer);
   } catch (failure) {
     if (failure instanceof HttpError && failure.status === 401) return;
-    templates.failed = true;
+    templates.failed = !templates.list; // an earlier call may have brought them
   }
   if (!NA.busy) paintChoices(); // leaves the field below as it is, since the owner may be typing there
 }
@@ -129,5 +129,6 @@ async function askManager(business: string) {
   if (business)
     return canConverse() && hasWaited() ? convOpen(manager.id, S.conv.get(manager.id)) : undefined;
   palOpen();
-  palPick(manager.id, request);
+  const draft = S.drafts.get(manager.id) ?? '';
+  palPick(manager.id, draft.includes(request) ? draft : paragraphs(request, draft));
 }
