@@ -71,7 +71,8 @@ async function look(circle: Circle) {
   const [newest] = events;
   const mark = newest?.id || newest?.created_at || '';
   if (mark !== circle.newest) Object.assign(circle, { newest: mark, heardAt: Date.now() });
-  if (circle.mission || !circles.has(circle.id)) return;
+  // the owner may have stopped or removed the task meanwhile
+  if (circle.mission || !circles.has(circle.id) || circle.state !== state) return;
   const told = stateIn(events);
   const next = told.state === 'approval' || told.state === 'input' ? laterRun(circle, events) : undefined;
   if (next) {
