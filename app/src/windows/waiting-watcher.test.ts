@@ -180,6 +180,24 @@ test('what the owner has decided is no news, though late lists still name it', a
   expect(notices()).toEqual([]);
 });
 
+test('a question that the owner answers while the first list with it is on its way is no news', async () => {
+  await start();
+  main().hide();
+  const route = 'GET /api/agents/attention';
+  const question = { id: 'day', agent_id: 'agent-maya', conversation_id: 'talk-1', question: 'Which day?' };
+  let arrive = () => {};
+  const until = new Promise<void>((resolve) => (arrive = resolve));
+  platform.answer(route, { until, body: { questions: [question] }, times: 1 });
+  const asked = platform.requests(route).length;
+  vi.advanceTimersByTime(period);
+  await vi.waitFor(() => expect(platform.requests(route).length).toBe(asked + 1));
+  ownerSettled.tell({ conversationId: 'talk-1', missionRequestId: '' });
+  arrive();
+  await answered();
+  expect(notices()).toEqual([]);
+  expect(lastHeard('attention:changed')).toMatchObject({ questions: [], total: 0 });
+});
+
 test('with the window hidden every need is announced once, that of another business under its name', async () => {
   await start();
   main().blur();

@@ -14,6 +14,7 @@ import {
   type Attention,
   type BusinessItem,
   type PendingApproval,
+  type WaitingQuestion,
   type WaitingRequest,
 } from '../shared/records/waiting.ts';
 import { forgetAnnounced, isNews, noteKnown, takeLiveMark, type Need } from './announced.ts';
@@ -42,6 +43,8 @@ interface Watch {
   mayHaveOthers: boolean;
   /** When the owner settled an item, by the item's id. A check that started earlier may still list the item. */
   settled: Map<string, number>;
+  /** The owner's last messages. The questions that they answered may only come with a list asked for earlier. */
+  answers: { hasAnswered(question: WaitingQuestion): boolean; at: number }[];
   stop(): void;
 }
 
@@ -55,11 +58,12 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
   const timers = [setInterval(beatHere, everyMs), setInterval(beatElsewhere, 4 * everyMs)];
   const stopListening = businessChanged.listen(beatHere);
   const stopSettling = ownerSettled.listen((what) => {
-    const answered = (question: Attention['questions'][number]) =>
+    const hasAnswered = (question: WaitingQuestion) =>
       'conversationId' in what &&
       question.conversation_id === what.conversationId &&
       (question.team_mission_input_request_id ?? '') === what.missionRequestId;
-    const id = 'id' in what ? what.id : run.counted.questions.find(answered)?.id;
+    run.answers.push({ hasAnswered, at: performance.now() });
+    const id = 'id' in what ? what.id : run.counted.questions.find(hasAnswered)?.id;
     if (!id) return;
     noteKnown(id);
     run.settled.set(id, performance.now());
@@ -73,6 +77,7 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
     counted: nothingCounted(openBusiness()),
     mayHaveOthers: true,
     settled: new Map(),
+    answers: [],
     stop() {
       timers.forEach(clearInterval);
       stopListening();
@@ -135,8 +140,15 @@ async function watchOpenBusiness(run: Watch) {
   run.mayHaveOthers = approvals.length >= MOST_LISTED;
   run.since ??= platformNow() - (performance.now() - began);
 
+  const asked = performance.now();
   const attention = await readAttention();
   if (!isWanted()) return;
+  run.answers = run.answers.filter(({ at }) => at >= asked);
+  // a question answered since then is left to the next check
+  if (attention)
+    attention.questions = attention.questions.filter(
+      (question) => !run.answers.some(({ hasAnswered }) => hasAnswered(question)),
+    );
   Object.assign(run.counted, attention, { approvals, began });
   if (attention) for (const [id, at] of run.settled) if (at < began) run.settled.delete(id);
   const total = stillWaiting(run);

@@ -87,7 +87,8 @@ export function startWhatWaits() {
     const listed = whatWaits().questions.find(
       (one) => one.id === id || one.team_mission_input_request_id === (mission_request_id || null),
     );
-    if (listed) settleInConversation('questions', listed.id);
+    // a list that was asked for earlier may still bring the question
+    if (listed || id) settleInConversation('questions', listed?.id ?? id);
   });
 }
 
