@@ -3,6 +3,7 @@ import type { ChooserRefusal, ChooserStart, FolderEntry, Listing } from '../../s
 import { keyName } from '../../shared/shortcut-keys.ts';
 import { iconEl } from '../look/icons.ts';
 import { $, el } from '../shared/element.ts';
+import { ownerWaits } from '../shared/owner-waits.ts';
 import { localize } from '../words/bound-texts.ts';
 import { t, tf } from '../words/lookup.ts';
 import { ask } from './door.ts';
@@ -33,11 +34,12 @@ export async function startChooser() {
   nameField().value = start.name;
   listen();
 
-  await enter(start.folder);
-  if (kind !== 'save') return;
-  const ending = start.name.lastIndexOf('.');
-  nameField().focus();
-  nameField().setSelectionRange(0, ending > 0 ? ending : start.name.length);
+  if (kind === 'save') {
+    const ending = start.name.lastIndexOf('.');
+    nameField().focus();
+    nameField().setSelectionRange(0, ending > 0 ? ending : start.name.length);
+  }
+  await enter(start.folder, kind === 'save' ? () => false : undefined);
 }
 
 function listen() {
@@ -79,17 +81,20 @@ const goUp = () => void (here?.parent && enter(here.parent));
 const tell = (refusal?: ChooserRefusal) =>
   void ($('problem').textContent = refusal ? sentenceFor(refusal) : '');
 
-async function enter(folder: string) {
+/** Shows a folder. One on another computer may take seconds: if the owner types in a field by then, the focus stays. */
+async function enter(folder: string, hasWaited = ownerWaits()) {
   const wish = ++lastWish;
   const listing = await ask('list', folder);
   if (wish !== lastWish) return;
   if ('refusal' in listing) tell(listing);
-  else arrive(listing);
+  else arrive(listing, hasWaited() ? null : document.activeElement);
 }
 
-function arrive(listing: Listing) {
+function arrive(listing: Listing, typedIn: Element | null = null) {
+  const typed = pathField().value;
   show(listing);
-  $('entries').focus();
+  if (typedIn === pathField()) pathField().value = typed;
+  if (!typedIn?.matches('input')) $('entries').focus();
   if (listing.file) list.choose(listing.file);
 }
 
