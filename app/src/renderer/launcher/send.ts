@@ -1,5 +1,6 @@
 // Sends a message that starts a conversation. The main process follows the run and shows the reply as a notification.
 import { $ } from '../shared/element.ts';
+import { ownerWaits } from '../shared/owner-waits.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
 import { chosenLang } from '../words/language-choice.ts';
@@ -56,7 +57,10 @@ export function cancelClosing() {
 
 function closeSoon() {
   cancelClosing();
+  // stays open if the owner chooses the agent for the next message
+  const hasWaited = ownerWaits();
   closing = setTimeout(() => {
+    if (!hasWaited()) return;
     sayNothing();
     void qv2.launcherHide();
   }, sentStandsFor);
