@@ -5,6 +5,7 @@ import './large-view.css';
 import './system-map.css';
 import { failedNote } from '../../controls/load-notes.ts';
 import { isComposing } from '../../shared/keys.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { iconEl } from '../../look/icons.ts';
@@ -196,7 +197,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   news.recording.add(box.setDisabled);
   news.left.add(largeView.leave);
   news.systemNamed.add(systems.loadList);
-  news.systemDone.add((id) => ctx.later(1800, () => largeView.isOpen() || showLarge({ of: 'system', id })));
+  news.systemDone.add((id) => {
+    const hasWaited = ownerWaits();
+    ctx.later(1800, () => hasWaited() && !largeView.isOpen() && showLarge({ of: 'system', id }));
+  });
   news.decided.add(({ approval, yes, run }) => {
     const words = plain(approvalWords(approval)).slice(0, 140);
     thread.add('step', `${t(yes ? 'approved' : 'declined')}: ${words}`);

@@ -2,6 +2,7 @@
 import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { CallRequest, NumberStatus, SystemCalls } from './calls.ts';
@@ -194,6 +195,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
   async function callMe(id: string, button: HTMLElement) {
     if (button.ariaBusy === 'true') return;
     button.ariaBusy = 'true';
+    const hasWaited = ownerWaits();
     const free = () => void (button.ariaBusy = null);
     try {
       await systemCalls.callMe(id);
@@ -201,7 +203,8 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
       ctx.later(RINGS_MS, free);
     } catch (failure) {
       free();
-      if (['needs_number', 'no_verified_phone'].includes(refusalOf(failure) ?? '')) dial(id, 'number');
+      const needsNumber = ['needs_number', 'no_verified_phone'].includes(refusalOf(failure) ?? '');
+      if (needsNumber && hasWaited()) dial(id, 'number');
       else ctx.toastFailure(failure, refusalWords(failure));
     }
   }
@@ -211,6 +214,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
    * failures are thrown, for the form to show.
    */
   async function callPerson(id: string, request: CallRequest, isInForm = false): Promise<boolean> {
+    const hasWaited = ownerWaits();
     try {
       const { isLater, at } = await systemCalls.call(id, request);
       const when = ctx.fmtDate(at, { weekday: 'long', hour: '2-digit', minute: '2-digit' });
@@ -219,7 +223,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
       return true;
     } catch (failure) {
       const missing = { needs_number: 'number', confirm_calls: 'confirm' }[refusalOf(failure) as string];
-      if (missing) {
+      if (missing && hasWaited()) {
         dial(id, missing as Step, () => callPerson(id, request));
         return true;
       }

@@ -6,6 +6,7 @@ import {
   microphoneProblem,
   openMicrophone,
 } from '../../../shared/microphone.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Thread } from '../conversation/thread.ts';
 import type { CoreNews } from '../news.ts';
@@ -76,17 +77,14 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     }
   }
 
-  /** Starts a live conversation. Resolves to false if the owner is to be recorded instead. */
-  async function startLive(): Promise<boolean> {
+  /** Starts a live conversation. If there can be none, calls `record`: the owner is recorded instead. */
+  async function startLive(record: () => unknown): Promise<void> {
     const ticket = await ctx.qv2.screen.coreLive().catch(() => undefined);
-    if (ctx.signal.aborted) return true;
-    if (!ticket?.enabled || !ticket.url) return false;
+    if (ctx.signal.aborted) return;
+    if (!ticket?.enabled || !ticket.url) return void (await record());
     const microphone = await openMic();
-    if (!microphone) return true;
-    if (ctx.signal.aborted) {
-      microphone.release();
-      return true;
-    }
+    if (!microphone) return;
+    if (ctx.signal.aborted) return microphone.release();
 
     spoken.quiet();
     const own: LiveSession = openLiveSession(
@@ -97,12 +95,12 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
         ready: () => thread.setMode('listening'),
         unavailable() {
           clearLive();
-          void starting(startRecording);
+          void record();
         },
         closed(wasReady) {
           clearLive();
           if (wasReady) thread.setMode('idle');
-          else void starting(startRecording);
+          else void record();
         },
         ended(reason) {
           clearLive();
@@ -137,12 +135,11 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
       await own.capture();
     } catch (failure) {
       console.warn('The microphone could not be followed', failure);
-      if (live !== own) return true;
+      if (live !== own) return;
       own.stop();
       clearLive();
-      return false;
+      await record();
     }
-    return true;
   }
 
   function hangUp() {
@@ -215,7 +212,11 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     if (isStarting) return;
     if (live) hangUp();
     else if (recording) recording.stop();
-    else if (manager()) await starting(async () => (await startLive()) || startRecording());
+    else if (manager()) {
+      const hasWaited = ownerWaits();
+      // nobody can write during a recording, so it doesn't begin if the owner has gone on
+      await starting(() => startLive(() => (hasWaited() ? starting(startRecording) : backToIdle())));
+    }
   };
   ctx.onLeave(() => {
     live?.stop();
