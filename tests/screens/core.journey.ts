@@ -98,6 +98,24 @@ test('opening questions are answered in place', async () => {
   await app.texts('.core-question').toEqual([]);
 });
 
+test('questions that arrive only after the owner has answered them aren’t asked again', async () => {
+  const app = await sharedApp();
+  await openCore(app);
+  await ask(app, 'Plan a campaign');
+  await app.texts('.core-question').toHaveLength(2);
+  await leaveScreen(app);
+  const opening = [{ question: 'Who is it for?', options: [] }];
+  const arrive = holdNext(app, 'GET /api/agents/opening-questions', { body: { opening } });
+  await openCore(app);
+  await app.text(`${said}.answer`).toMatch(/^Two quick questions/);
+  await ask(app, 'Everybody. And how did yesterday go?');
+  await app.texts(`${said}.answer`).toHaveLength(2);
+  await app.text('.core-status').toBe('Ready');
+  arrive();
+  await app.page.waitForTimeout(1000);
+  await app.texts('.core-question').toEqual([]);
+});
+
 test('work that is handed out stands on the board with what came of it, and is there again after a return', async () => {
   const app = await sharedApp();
   const { page } = app;

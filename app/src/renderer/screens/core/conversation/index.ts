@@ -120,7 +120,10 @@ export function openConversation(parts: Parts, news: CoreNews) {
       }
       return true;
     } catch (failure) {
-      if (own !== current) return false;
+      if (own !== current) {
+        ctx.toastFailure(failure); // the owner has opened another conversation meanwhile
+        return false;
+      }
       const { status, code } = readFailure(failure);
       plans.drop();
       const goesOn = !isLive && follower.resume(); // if an earlier request is still in work, its progress shows again
@@ -223,8 +226,11 @@ export function openConversation(parts: Parts, news: CoreNews) {
 
   async function askAgain() {
     const own = current;
+    const requestAt = thread.requestAt();
     const opening = await calls.openingQuestions(own.id).catch(() => []);
-    if (own === current && opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
+    // what the owner has sent meanwhile was the answer
+    if (own !== current || thread.requestAt() !== requestAt) return;
+    if (opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
   }
 
   /** Opens another conversation, or a new one if `id` is empty. Agents at work for the current one go on. */
