@@ -1,6 +1,7 @@
 // The approvals that wait for the owner's yes or no. An approval may show in several places, but is decided once.
 import { approvalParts } from '../../approval-card/index.ts';
 import { shortAtFirst } from '../../controls/short-at-first.ts';
+import { readsInOrder } from '../../shared/reads-in-order.ts';
 import { h, type ScreenContext } from '../host/index.ts';
 import type { CoreNews } from './news.ts';
 import type { Approval, Calls } from './routes.ts';
@@ -14,10 +15,14 @@ export function openApprovals(ctx: ScreenContext, calls: Calls, { changed, decid
   let pending: Approval[] = [];
   /** Ids of approvals decided on this screen. The platform may list these as pending for a while yet. */
   const decided = new Set<string>();
+  const begin = readsInOrder();
 
   async function load() {
+    const isNewest = begin();
     try {
-      pending = await calls.approvals();
+      const listed = await calls.approvals();
+      if (!isNewest()) return;
+      pending = listed;
     } catch {
       return; // the next poll tries again
     }

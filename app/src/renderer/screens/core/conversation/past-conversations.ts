@@ -1,5 +1,6 @@
 // The owner's earlier conversations with the manager. An agent's own work log is reached from its card.
 import { failedNote } from '../../../controls/load-notes.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Calls, Manager, PastConversation } from '../routes.ts';
 import { t } from '../words.ts';
@@ -49,8 +50,10 @@ export function pastConversations(
         h('time', ctx.fmtDate(at, when)),
       );
     }
+    const whenNew = whenDifferent();
+    // an unchanged list stays as it is, with the focus in it
     const paint = (rows: PastConversation[]) =>
-      fill(list, rows.length ? rows.map(drawOne) : h('p.muted', t('noChats')));
+      whenNew(rows, () => fill(list, rows.length ? rows.map(drawOne) : h('p.muted', t('noChats'))));
     async function read() {
       if (past) paint(past);
       else

@@ -23,7 +23,8 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
   let mode: WorkMode = stored && MODES.includes(stored) ? stored : 'ask';
   /** Whether the platform has confirmed `mode`. Until then, `mode` is only the value that this computer remembers. */
   let isConfirmed = false;
-  let isChanging = false;
+  /** How many changes have no answer yet. */
+  let changing = 0;
   const begin = ctx.newest();
 
   const note = h('p.ns-faint');
@@ -49,7 +50,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
     const before = mode;
     const isWanted = begin();
     paint(next, isConfirmed);
-    isChanging = true;
+    changing++;
     try {
       const answer = await calls.changeWorkMode(next);
       if (isWanted()) paint(answer, true);
@@ -59,7 +60,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       ctx.toastFailure(failure);
       await load();
     } finally {
-      isChanging = false;
+      changing--;
     }
   }
 
@@ -80,7 +81,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
     }
   }
   /** Reads the mode again, since a colleague may have changed it. */
-  const follow = async () => void (isChanging || (await load()));
+  const follow = async () => void (changing || (await load()));
 
   mark(mode);
   note.textContent = t(WORDS[mode][1]);

@@ -22,6 +22,8 @@ const STEP_ICONS: Record<string, WorkKind> = { call: 'phone', whatsapp: 'whatsap
 const KNOWN_STATES = ['queued', 'sent', 'ringing', 'talking', 'done'];
 /** How long the call button stays busy. By then the map was read again and shows the call instead of the button. */
 const SHOWN_MS = 4000;
+/** The stage that the owner has chosen last, by customer: the answer to an earlier choice may come after it. */
+const lastChoice = new Map<string, Stage>();
 const isOnCall = ({ kind, state }: CustomerStep) => kind === 'call' && ['ringing', 'talking'].includes(state);
 
 interface Parts {
@@ -39,14 +41,15 @@ export function peopleOf({ ctx, systemCalls, systems, phone, code, repaint }: Pa
   async function move(customer: Customer, select: HTMLSelectElement) {
     const before = customer.stage;
     const next = (customer.stage = select.value as Stage);
+    lastChoice.set(customer.id, next);
+    const isLast = () => lastChoice.get(customer.id) === next;
     try {
       await systemCalls.move(system.id, customer.id, next);
       // the system may have been read meanwhile, with the old stage
       const now = systems.of(system.id)?.customers.find(({ id }) => id === customer.id);
-      if (now) now.stage = next;
+      if (now && isLast()) now.stage = next;
     } catch (failure) {
-      customer.stage = before;
-      select.value = before;
+      if (isLast()) select.value = customer.stage = before;
       ctx.toastFailure(failure);
     }
     repaint();
