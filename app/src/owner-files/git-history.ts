@@ -62,6 +62,7 @@ export async function stepsBack({
   const [had, has] = [await refsOf(saved), await refsOf(present)];
   const head = await headOf(saved, had);
   const checkedOut = await headOf(present, has);
+  const rebased = await branchInRebase(saved);
   for (const [name, commit] of had.commits) {
     const ref = freeName(name, commit, has);
     if (head.branch === name) head.branch = ref;
@@ -75,6 +76,13 @@ export async function stepsBack({
     const isOwners = isDeleted(nameIn(`${name} ${commit}`));
     // others delete their branches once these are merged
     if (!now && isOwners && isOthers(ref) && (await isHeld(present, commit))) continue;
+    // the owner can only finish the rebase with the branch where it was when that began
+    if (now && ref === rebased) {
+      checkout.push(['update-ref', spareName(ref, now), now], ['update-ref', ref, commit, now]);
+      if (!isOwners && !(await isHeld(present, commit)))
+        beside.push(['update-ref', spareName(ref, commit), commit]);
+      continue;
+    }
     isBranchDeleted ||= !now && isOwners && ref === head.branch;
     const others = isOwners ? deleted : steps;
     if (!now) (isOwners && ref === head.branch ? checkout : others).push(['update-ref', ref, commit]);
@@ -124,6 +132,13 @@ export async function runSteps(present: string, steps: Step[]) {
     );
   }
   return { moved, failure };
+}
+
+/** The branch that is being rebased; empty if none is. */
+async function branchInRebase(repository: string): Promise<string> {
+  const names = ['rebase-merge', 'rebase-apply'].map((place) => join(repository, place, 'head-name'));
+  const [name = ''] = await Promise.all(names.map((file) => readFile(file).catch(() => '')));
+  return String(name).trim();
 }
 
 export async function isAtSameCommit(saved: string, present: string): Promise<boolean> {

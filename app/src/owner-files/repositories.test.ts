@@ -269,6 +269,18 @@ test('what an agent has pulled from a colleague stays unless the owner wants it 
   ]);
 });
 
+test('the owner can finish a rebase that an agent has finished', async () => {
+  const { run, takePoint, restore } = await setUp();
+  run(`git ${COMMIT} Staged; git checkout -q feature; git rebase -q --exec false main || true`);
+  const id = await takePoint();
+  const finish = () => run('git rebase --continue 2>&1; git log --format=%s; git branch --show-current');
+  const finished = finish();
+  run(`git ${COMMIT} Later`);
+  expect(await restore(id)).toContain('replace .git/HEAD');
+  expect(finish()).toBe(finished);
+  expect(run('git log --all --format=%s')).toContain('Later');
+});
+
 test('a repository to which several send their commits stays whole', async () => {
   const { run, takePoint, restore } = await setUp();
   run('git clone -q --bare . shop.git; git remote add shop shop.git');
