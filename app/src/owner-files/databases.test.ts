@@ -532,6 +532,17 @@ test.each(severalFiles)('a database of several files changes as one: $agents', a
   expect(readFolder(folder)).toEqual(readFolder(copy.path));
 });
 
+test('undoing subtitles leaves alone the film of the same name', async () => {
+  const saved = { 'film.idx': 'at 1', 'film.sub': 'pictures', 'film.srt': 'Hello', 'film.kdenlive': 'cut' };
+  const { folder, at } = await makePlace(saved);
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  fillFolder(folder, { 'film.srt': 'by Maya' });
+  await end?.();
+  fillFolder(folder, { 'film.kdenlive': 'a better cut' });
+  expect(await undo(talk, at('film.srt'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ ...saved, 'film.kdenlive': 'a better cut' });
+});
+
 test('an undo brings the whole database back as the owner had left it, and touches nothing else', async () => {
   const ofOwner = { 'orders.dbf': 'rows, one new', 'orders.fpt': 'notes, one new' };
   const { folder, at } = await makePlace({ 'orders.dbf': 'rows', 'orders.fpt': 'notes', page: 'old' });

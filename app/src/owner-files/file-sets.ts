@@ -27,6 +27,12 @@ const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 const BACKUP = /^(.*[/\\])?(keys|snapshots)[/\\][\da-f]{64}$/;
 /** Endings of databases whose files lie side by side and differ only in the ending. */
 const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag|dir|idx)$/i;
+/**
+ * The endings of all files of such databases, and of maps, subtitles and dictionaries. Documents may have the same name,
+ * such as film.srt beside film.idx, but change by themselves.
+ */
+const PART_OF_SEVERAL =
+  /^(script|properties|data|log|backup|lobs|tmp|dat|bak|lok|dbf|fpt|dbt|cdx|mdx|ndx|ntx|MYI|MYD|frm|sdi|pag|dir|idx|mbx|sh[px]|prj|cpg|qix|sb[nx]|sub|ifo|syn|dict(\.dz)?)(?![^\\/])/i;
 /** Endings of a journal that lies beside its database. */
 const JOURNAL = /(\.wal|-wal|-journal)$/;
 /** Files in which a server saves its memory. It reads them only at its start, and overwrites them at any time. */
@@ -54,7 +60,7 @@ export function fileSetOf(files: Iterable<string>): (rel: string) => string | un
   return (rel) => {
     if (sets.has('')) return '';
     for (let at = 1; at <= rel.length; at++) {
-      const isEnd = rel[at - 1] === sep || rel[at - 1] === '.';
+      const isEnd = rel[at - 1] === sep || (rel[at - 1] === '.' && PART_OF_SEVERAL.test(rel.slice(at)));
       if (isEnd && sets.has(rel.slice(0, at))) return rel.slice(0, at);
     }
     const database = rel.replace(JOURNAL, '');
