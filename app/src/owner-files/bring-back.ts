@@ -108,7 +108,7 @@ async function namedByThose(staying: CopyChange[], gone: CopyChange[], { copy, f
   const deleted = gone.map(({ rel }) => ({ from: '', to: rel }));
   const found = new Set<string>();
   for (const { rel } of deleted.length ? staying : []) {
-    const versions = { present: join(folder, rel), saved: join(copy.path, rel) };
+    const versions = { present: join(folder, rel), saved: join(copy.path, rel), folder };
     for (const { to } of await namedAnew(deleted, versions)) found.add(to);
   }
   return found;

@@ -128,7 +128,7 @@ export async function keepMovedLines(
   for (const { file } of await haveMovedLines(taken, staying)) file.yours = 'maybe';
 }
 
-/** Marks files that an agent has renamed if a file that stays calls them by their new names: see `renamed-files.ts`. */
+/** Marks files that an agent has made or renamed if a file that stays calls them by their new names: see `renamed-files.ts`. */
 export async function keepNewNames(
   { point, folder }: Restorable,
   files: PlannedFile[],
@@ -138,8 +138,7 @@ export async function keepNewNames(
   const isOwners = ({ does, yours }: PlannedFile) => yours === 'yes' || (yours && does === 'replace');
   const staying = files.filter((file) => isOwners(file) && file.does !== 'recreate' && !newer.has(file.rel));
   const gone = files.filter(({ does, yours }) => does === 'recreate' && !yours);
-  const made =
-    staying.length && gone.length ? files.filter(({ does, yours }) => does === 'remove' && !yours) : [];
+  const made = staying.length ? files.filter(({ does, yours }) => does === 'remove' && !yours) : [];
   if (!made.length) return;
   const copies = new Map(gone.map((file) => [newer.get(file.rel) ?? savedCopy(point.id, file.rel), file]));
   const copiesBySize = await bySize([...copies.keys()]);
@@ -147,15 +146,19 @@ export async function keepNewNames(
   const renamed: (Renamed & { files: PlannedFile[] })[] = [];
   for (const file of made) {
     const place = join(folder, file.rel);
+    const known = renamed.length;
     for (const copy of copiesBySize.get(await sizeOf(place)) ?? []) {
       const old = copies.get(copy)!;
       if ((await digestOf(copy)) === (await digestOf(place)))
         renamed.push({ from: old.rel, to: file.rel, files: [old, file] });
     }
+    // a picture that was made smaller, for example, or a document in another format
+    if (renamed.length === known) renamed.push({ from: '', to: file.rel, files: [file] });
   }
   const isSaved = new Set(point.manifest);
   for (const { rel } of renamed.length ? staying : []) {
-    const versions = { present: join(folder, rel), saved: isSaved.has(rel) ? savedCopy(point.id, rel) : '' };
+    const saved = isSaved.has(rel) ? savedCopy(point.id, rel) : '';
+    const versions = { present: join(folder, rel), saved, folder };
     for (const { files } of await namedAnew(renamed, versions))
       for (const file of files) file.yours = 'maybe';
   }

@@ -18,6 +18,7 @@ import {
 import { open, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
@@ -606,6 +607,43 @@ test('pictures and documents keep the names that an agent gave them if the owner
   ]);
   expect(await undo(talk, at('our oven.jpg'))).toEqual({ ok: false, reason: 'changed_beside' });
   expect(await undo(talk, at('rolls.jpg'))).toMatchObject({ ok: true });
+});
+
+test('smaller pictures stay if the owner’s drawing has them, also by an address or in a packed drawing', async () => {
+  const saved = { 'flyer.svg': 'a.png', 'card.svgz': 'b.png', 'a.png': 'large', 'b.png': 'LARGE' };
+  const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
+  await agentRuns(() => {
+    for (const name of ['a.png', 'b.png']) rmSync(at(name));
+    fillFolder(folder, { 'rye & rolls.jpg': 'small', 'b.jpg': 'SMALL', 'c.jpg': 'by Maya' });
+  });
+  fillFolder(folder, { 'flyer.svg': 'rye%20&amp;%20rolls.jpg', 'card.svgz': gzipSync('b.jpg') });
+  const plan = await planOf(await newest());
+  expect(plan.flatMap(({ rel, does, yours }) => (does === 'remove' ? `${rel} ${yours}` : []))).toEqual([
+    'b.jpg maybe',
+    'c.jpg undefined',
+    'rye & rolls.jpg maybe',
+  ]);
+});
+
+test('covers and converted books stay where the owner’s library has them', async () => {
+  const library = (...texts: string[]) => `SQLite format 3\0${texts.join()}`.padEnd(512);
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    'metadata.db': library('Ann/Rye bread (1)', 'Rye bread - Ann'),
+    'Ann/Rye bread (1)/cover.jpg': 'an oven',
+    'Ann/Rye bread (1)/Rye bread - Ann.epub': 'a book',
+  });
+  await agentRuns(() => {
+    renameSync(at('Ann'), at('Anna'));
+    rmSync(at('Anna/Rye bread (1)/Rye bread - Ann.epub'));
+    fillFolder(folder, {
+      'metadata.db': library('Anna/Rye bread (1)', 'Rye bread - Ann'),
+      'Anna/Rye bread (1)/Rye bread - Ann.pdf': 'the same book',
+    });
+  });
+  fillFolder(folder, { 'metadata.db': library('Anna/Rye bread (1)', 'Rye bread - Ann', 'Cakes') });
+  const plan = await planOf(await newest());
+  const removes = plan.filter(({ does }) => does === 'remove');
+  expect(removes.map(({ yours }) => yours)).toEqual(['maybe', 'maybe']);
 });
 
 test('an encrypted safe or a turned photo stays as the owner left it, although its size and date don’t change', async () => {

@@ -76,7 +76,7 @@ async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
     if (other.place !== file.place && other.before && !(await isAsLeft(other)))
       staying.push(versionsOf(other));
   for (const versions of file.created ? staying : [])
-    if ((await namedAnew([{ from: '', to: file.place }], versions)).length) return true;
+    if ((await namedAnew([{ from: '', to: file.place }], { ...versions, folder: '' })).length) return true;
   return (await haveMovedLines([versionsOf(file)], staying)).length > 0;
 }
 
