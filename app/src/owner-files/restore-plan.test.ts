@@ -716,6 +716,25 @@ test('a link comes back to where a folder with files stands, and photos get thei
   expect(statSync(at('new/photo')).mtimeMs).toBe(1_000_000);
 });
 
+test.each([
+  ['sales.csv.gz', (sales: string) => gzipSync(sales)],
+  ['sales.db', (sales: string) => `SQLite format 3\0 ${sales.replaceAll(',', ' ')}`],
+  ['sales.7z', () => '7z\xbc\xaf'],
+])(
+  'sales that an agent has packed into %s stay there if the till has begun a new list',
+  async (name, pack) => {
+    const sales = 'Monday,rye bread,3\nTuesday,rolls with seeds,4\n';
+    const { folder, at, agentRuns, planOf, newest } = await setUp({ 'sales.csv': sales });
+    await agentRuns(() => {
+      rmSync(at('sales.csv'));
+      writeFileSync(at(name), pack(sales), 'latin1');
+    });
+    fillFolder(folder, { 'sales.csv': 'Wednesday,cake,5\n' });
+    const asked = (await planOf(await newest())).filter(({ yours }) => yours);
+    expect(asked.map(({ rel }) => rel)).toContain(name);
+  },
+);
+
 test('letters that an agent has moved to the archive stay there if new ones have come into the inbox since', async () => {
   const saved = { inbox: 'Order from the mill\nOrder of rolls\n', archive: 'Old order\n', page: 'red\n' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
