@@ -140,6 +140,19 @@ test('a conversation goes on in WhatsApp once the phone is proved, and the note 
   await page.getByRole('link', { name: 'Open WhatsApp' }).click();
   await expect.poll(computer.opened).toEqual([wa_link]);
 
+  // the owner writes on meanwhile: no dialog takes the next keys
+  const letQuestionCome = holdNext(app, link, { body: { ok: false, needs: 'verify' } });
+  await control.click();
+  await page.locator('#input').fill('And the');
+  await page.keyboard.type(' flour');
+  letQuestionCome();
+  await app.text('#notice-bar').toContain('Verify your phone');
+  await page.keyboard.type(' too');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('And the flour too');
+  await press(app, 'Open', '#notice-bar');
+  await page.getByLabel('Phone number').waitFor();
+  await page.keyboard.press('Escape');
+
   const letAnswerCome = holdNext(app, link);
   await control.click();
   await page.locator('#btn-new-chat').click();

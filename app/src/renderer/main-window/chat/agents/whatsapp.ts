@@ -4,9 +4,11 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { alertDialog } from '../../../controls/dialogs.ts';
 import { reportLateFailure } from '../../../controls/late-failures.ts';
 import { $, el } from '../../../shared/element.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
+import { hideNotice, showNotice } from '../../ground/layout/index.ts';
 import { stateOfVisit, onPlace, place, stillHere } from '../../ground/place/index.ts';
 import { transcript } from '../transcript/index.ts';
 import { openVerifyModal } from './phone-check.ts';
@@ -39,17 +41,34 @@ function updateWaButton() {
 
 async function continueOnWhatsapp(): Promise<void> {
   const here = stillHere('conversation');
+  const hasWaited = ownerWaits();
   const title = () => t('continue_wa');
+  hideNotice('whatsapp');
+  /** Says it in a notice if the owner has gone on meanwhile: the next keys would go to a dialog. */
+  const say = async (body: () => string) => {
+    if (hasWaited()) await alertDialog({ title, body });
+    else showNotice('whatsapp', { title, body, tone: 'bad', closable: true, isHere: here });
+  };
+  const verify = async () => {
+    hideNotice('whatsapp');
+    if ((await openVerifyModal()) && here()) await continueOnWhatsapp();
+  };
   try {
     const link = await qv2OfOpenBusiness().waLinkOwner(place.agentId, place.conversationId);
     if (!here()) return;
     if (link.ok) showNote(link);
-    else if (link.needs === 'number')
-      await alertDialog({ title, body: () => link.message || t('wa_need_number') });
-    else if (link.needs === 'verify' && (await openVerifyModal()) && here()) await continueOnWhatsapp();
+    else if (link.needs === 'number') await say(() => link.message || t('wa_need_number'));
+    else if (link.needs === 'verify' && hasWaited()) await verify();
+    else if (link.needs === 'verify')
+      showNotice('whatsapp', {
+        title: () => t('verify_phone_title'),
+        closable: true,
+        isHere: here,
+        action: verify,
+      });
   } catch (failure) {
     if (!here()) return reportLateFailure(title(), friendlyError(failure), failure);
-    await alertDialog({ title, body: () => friendlyError(failure) });
+    await say(() => friendlyError(failure));
   }
 }
 
