@@ -5,7 +5,7 @@ import { speak } from '../support/frame.ts';
 import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
-import { leaveScreen, openScreen, press } from '../support/screens.ts';
+import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
 const WORKS = { timeout: 60_000 };
 const TEST = 'POST /api/audience/test-send';
@@ -295,8 +295,16 @@ test('a new agent answers a campaign, or a workflow that is drawn in the compose
   await press(app, 'Open the flow editor here');
   await press(app, 'Undo');
   await goTo(app, 'Review');
+  const SEND = 'POST /api/audience/campaigns/whatsapp-template';
+  const letSendGo = holdNext(app, SEND);
   await press(app, 'Confirm and send now');
+  await expect.poll(() => app.platform.requests(SEND).length, WORKS).toBe(1);
+  await openTab(app, 'lists');
+  letSendGo();
+  await app.texts('.ns-toast').toContain('Your campaign is on its way.');
+  await app.text('#embed-host [aria-current=page]').toBe('Lists');
+  await openTab(app, 'campaigns');
   await rowOf(app, 'Spring cakes').waitFor(WORKS);
-  const [sent] = app.platform.requests('POST /api/audience/campaigns/whatsapp-template');
+  const [sent] = app.platform.requests(SEND);
   expect(sent?.body).toMatchObject({ reply_mode: 'workflow', reply_workflow_id: 'flow-menu' });
 }, 180_000);

@@ -40,10 +40,14 @@ export function AudiencePage() {
     setRevision((before) => before + 1);
   }
   const actions = useActions(tx, readAllAgain);
-  const composer = useComposing(goToSection);
 
   const [queries, setQueries] = useState<Partial<Record<AudienceSection, string>>>({});
   if (queries[section] !== search) setQueries({ ...queries, [section]: search });
+  const composer = useComposing({
+    goToSection,
+    isComposerShown: section === 'campaigns' && !new URLSearchParams(search).has('campaign'),
+    forgetDraft: () => setQueries((now) => ({ ...now, campaigns: '' })),
+  });
 
   const isOffered = (id: AudienceSection) => id !== 'workflows' || dashboard.data?.hasWorkflows !== false;
   // all other addresses, such as "/audiences" or one with another name for a section, are replaced by the section's own

@@ -1,4 +1,4 @@
-import { useRef, useState, type RefObject } from 'react';
+import { useEffect, useRef, useState, type RefObject } from 'react';
 
 /** What the composer is opened for: a new campaign, perhaps like another one, or a change of a planned send. */
 export interface ComposerRequest {
@@ -30,10 +30,20 @@ export interface ComposingContext {
   mayLeaveComposer: RefObject<() => Promise<boolean>>;
 }
 
+interface Place {
+  goToSection: GoToSection;
+  /** Whether the address is that of the composer, also while the owner is on another screen. */
+  isComposerShown: boolean;
+  /** Removes the draft from the address to which the owner returns. */
+  forgetDraft(): void;
+}
+
 /** One campaign is composed at a time. The composer stays open while the owner looks at other sections. */
-export function useComposing(goToSection: GoToSection): ComposingContext {
+export function useComposing({ goToSection, isComposerShown, forgetDraft }: Place): ComposingContext {
   const [composing, setComposing] = useState<ComposerRequest>();
   const mayLeaveComposer = useRef(() => Promise.resolve(true));
+  const isShown = useRef(isComposerShown);
+  useEffect(() => void (isShown.current = isComposerShown));
   return {
     composing,
     mayLeaveComposer,
@@ -45,7 +55,9 @@ export function useComposing(goToSection: GoToSection): ComposingContext {
     },
     closeComposer() {
       setComposing(undefined);
-      goToSection(composing?.from ?? 'campaigns', {}, { replace: true });
+      // a campaign that is slow to send doesn't take the owner away from another section
+      if (isShown.current) goToSection(composing?.from ?? 'campaigns', {}, { replace: true });
+      else forgetDraft();
     },
   };
 }
