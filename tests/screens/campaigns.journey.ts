@@ -255,7 +255,15 @@ test('a new agent answers a campaign, or a workflow that is drawn in the compose
   await box.getByRole('button', { name: /^An agent takes over/ }).click();
   await press(app, 'Create a dedicated agent');
   const dialog = page.locator('dialog[open]');
-  await dialog.getByRole('button', { name: 'Take orders and answer questions' }).click(WORKS);
+  const purpose = dialog.getByRole('button', { name: 'Take orders and answer questions' });
+  await purpose.waitFor(WORKS);
+  const letTurnGo = holdNext(app, 'POST /api/agents/setup-wizard/turn');
+  await purpose.click();
+  await press(app, 'Not now', 'dialog[open]');
+  letTurnGo();
+  await page.waitForTimeout(300); // the late answer doesn't bring back what was given up
+  await press(app, 'Create a dedicated agent');
+  await purpose.click(WORKS);
   await dialog.getByRole('button', { name: 'Offer a call back within the hour' }).click(WORKS);
   await dialog.getByText('That’s all I need.').waitFor(WORKS);
   await press(app, 'Create agent', 'dialog[open]');

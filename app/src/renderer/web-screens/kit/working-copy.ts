@@ -48,7 +48,12 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
     function showAnew(value: Value) {
       show(value, latest.resetCount + 1);
     }
+    let hasEnded = false;
+    let isGone = false;
     const change: Change<Value> = (next: Value | ((before: Value) => Value)) => {
+      // a late answer would bring back what the owner has discarded, or already saved, by closing the form
+      if (isGone && hasEnded) return;
+      hasEnded = false;
       show(typeof next === 'function' ? next(latest.value) : next);
       own.change(latest.value);
     };
@@ -56,6 +61,14 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
       ...own,
       first: opened,
       change,
+      end() {
+        hasEnded = true;
+        own.end();
+      },
+      leave() {
+        isGone = true;
+        own.leave();
+      },
       /** Changes some of the fields. */
       set: (changes: Partial<Value>) => change((before) => ({ ...before, ...changes })),
       /** Call this when the record was read again: fields that the owner hasn't changed are updated. */
