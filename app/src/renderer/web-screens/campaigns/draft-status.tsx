@@ -1,4 +1,4 @@
-import { Dialog } from '../kit/index.ts';
+import { Dialog, useOneAction } from '../kit/index.ts';
 import { useI18n, type Speech } from '../runtime/index.ts';
 import type { useDraft } from './use-draft.ts';
 
@@ -52,6 +52,13 @@ interface QuestionProps {
 export function CloseQuestion({ isEditing, keeper, isFlowEdited, onStay, onLeave, onClose }: QuestionProps) {
   const { say } = useI18n();
   const { save, isSaving, problem } = keeper;
+  const { isViewGone } = useOneAction();
+  /** Closes the composer unless the owner has gone back to editing meanwhile. If saving fails, the dialog tells why. */
+  const saveAndExit = () =>
+    void save().then(
+      () => isViewGone() || onClose(),
+      () => {},
+    );
   return (
     <Dialog
       title={say('There are unsaved changes. Leave setup?')}
@@ -68,12 +75,7 @@ export function CloseQuestion({ isEditing, keeper, isFlowEdited, onStay, onLeave
             </button>
           )}
           {!isEditing && (
-            <button
-              type="button"
-              className="primary"
-              disabled={isSaving}
-              onClick={() => void save().then(onClose, () => {})} // the dialog tells what failed
-            >
+            <button type="button" className="primary" disabled={isSaving} onClick={saveAndExit}>
               {say('Save draft and exit')}
             </button>
           )}
