@@ -87,6 +87,38 @@ const composed = async (app: Journey, name: string) => {
 };
 const savedDraft = (app: Journey) => app.text('.cmp-head [role=status]').toBe('Draft saved');
 
+test('a new list that takes long is chosen without undoing what was written meanwhile', async () => {
+  const app = await sharedApp();
+  const box = await openCampaigns(app);
+  await press(app, 'New campaign');
+  await box.locator('.cmp').getByRole('button', { name: 'Email' }).click();
+  await goTo(app, 'Audience');
+  await press(app, 'New list');
+  await box.getByLabel('New list name').fill('Friends');
+  await press(app, 'Empty list for later');
+  const LISTS = 'POST /api/audience/lists';
+  const makeList = holdNext(app, LISTS);
+  await press(app, 'Save and select list');
+  await expect.poll(() => app.platform.requests(LISTS).length, WORKS).toBe(1);
+  await goTo(app, 'Message');
+  const name = box.getByLabel('Campaign name · only you see it');
+  await name.fill('Spring fair');
+  makeList();
+  await app.text('.cmp-preview').toContain('Friends');
+  await expect.poll(() => name.inputValue()).toBe('Spring fair');
+  await savedDraft(app);
+
+  // the owner thinks better of leaving while the draft is being saved
+  const saveDraft = holdNext(app, 'PUT /api/audience/campaign-drafts/{id}');
+  await name.fill('Spring fairs');
+  await press(app, 'Close setup');
+  await press(app, 'Save draft and exit', 'dialog[open]');
+  await press(app, 'Keep editing', 'dialog[open]');
+  saveDraft();
+  await savedDraft(app);
+  await expect.poll(() => name.inputValue()).toBe('Spring fairs');
+}, 180_000);
+
 test('a mail sequence leaves at the times of its own zone, and a send that is saved unchanged keeps its time', async () => {
   const app = await sharedApp();
   const box = await openCampaigns(app);

@@ -60,7 +60,8 @@ import { useSenderTemplates } from './use-sender-templates.ts';
 /** The props of the fields that choose the recipients. */
 interface AudienceFieldsProps {
   value: CampaignForm;
-  onChange(form: CampaignForm): void;
+  /** Also for late changes, such as a new list that is ready once the owner has gone on to another step. */
+  onChange(changes: Partial<CampaignForm>): void;
   /** The filters by which the recipients are counted. */
   filters: object;
   /** To be called when the lists or their contacts have changed. */
@@ -121,6 +122,8 @@ export default function CampaignComposer(props: Props) {
   );
   const [written, setWritten] = useState(opened);
   const form = isEditing ? copy.value : written;
+  const newest = useRef(form);
+  newest.current = form;
   const [hasChanged, setChanged] = useState(!!changes);
   const [step, setStep] = useState<StepId>(() => firstStep(opened, channel));
   const [error, setError] = useState('');
@@ -347,7 +350,7 @@ export default function CampaignComposer(props: Props) {
     audience: () =>
       audienceFields({
         value: form,
-        onChange: change,
+        onChange: (changes) => change({ ...newest.current, ...changes }),
         filters: campaignAudienceFilters(form),
         recount: audience.recount,
       }),

@@ -34,13 +34,10 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
   const tags = useRead('tags', api.tags);
   const [panel, setPanel] = useState<'' | 'list' | 'contacts'>('');
   const [notice, setNotice] = useState('');
-  // late answers and parts that aren't redrawn must change the newest form, not an earlier one
-  const latest = useRef({ value, onChange });
-  latest.current = { value, onChange };
-  const [set] = useState(() => (changes: Partial<AudienceFieldsProps['value']>) => {
-    const { value: now, onChange: tell } = latest.current;
-    tell({ ...now, ...changes });
-  });
+  // the same function at each drawing, for the parts that aren't drawn anew
+  const latest = useRef(onChange);
+  latest.current = onChange;
+  const [set] = useState(() => (changes: Partial<AudienceFieldsProps['value']>) => latest.current(changes));
   const { audience_scope: scope, list_ids } = value;
   // lists that were deleted meanwhile no longer count as chosen
   const chosen = useMemo(
