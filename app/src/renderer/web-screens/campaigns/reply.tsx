@@ -1,4 +1,4 @@
-import { useState, type ComponentProps } from 'react';
+import { useRef, useState, type ComponentProps } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
 import { asRecord, asText } from '../../screens/host/index.ts';
 import { endCopies } from '../../controls/working-copy.ts';
@@ -163,6 +163,8 @@ function FlowChoice(props: Props) {
   const draft = asRecord(value.reply_flow_draft);
   const options = workflows.filter(isApproved);
   const chosen = value.reply_workflow_id;
+  const latest = useRef(chosen);
+  latest.current = chosen;
   const chosenName = (flow && flow.id === chosen ? flow.name : '') || asText(draft.name);
 
   /** Opens the flow editor. The editor needs the whole flow, but the campaign may only know the flow's id. */
@@ -173,6 +175,7 @@ function FlowChoice(props: Props) {
       const search = workflows.find(({ id }) => id === chosen)?.name ?? '';
       const sort = { key: 'updated', direction: 'desc' } as const;
       const { rows } = await journeyApi(request).library({ search, page: 0, sort });
+      if (latest.current !== chosen) return; // the owner has chosen another flow meanwhile
       setFlow(rows.find(({ id }) => id === chosen));
     }
     setOpened(true);

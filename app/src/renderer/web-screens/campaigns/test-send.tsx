@@ -55,7 +55,7 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
     try {
       const now = await api.testSend(result.id);
       if (!isWanted()) return;
-      setResult(now);
+      setResult((shown) => (shown?.id === result.id ? now : shown)); // another test may have been sent meanwhile
       setError('');
     } catch (failure) {
       if (isWanted()) setError(String(Object(failure).message));
