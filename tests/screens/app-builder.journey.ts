@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { answerAllCalls, leaveScreen, openScreen, press } from '../support/screens.ts';
 
@@ -108,6 +109,21 @@ test('a build is found again after leaving, and goes on over cut streams with no
   await page.locator('.studio-picker').selectOption('Order ahead');
   await app.text(messages).toContain('order bread');
   await expect.poll(() => page.locator(box).inputValue()).toBe('kept');
+});
+
+test('a new app stays open when a list of apps that was requested before it arrives late', async () => {
+  const app = await inBuilder(await sharedApp());
+  await leaveScreen(app);
+  const listApps = holdNext(app, 'GET /api/apps', { body: [{ id: 'app-orders', name: 'Order ahead' }] });
+  await openScreen(app, 'studio');
+  await press(app, 'New application');
+  await say(app, 'Pottery classes');
+  await app.text(live).toContain('Planning');
+  listApps();
+  await buildEnds(app);
+  await app.texts(messages).toHaveLength(2);
+  await app.text(messages).toContain('Pottery classes');
+  await expect.poll(() => app.page.locator('.studio-picker :checked').innerText()).toBe('Pottery classes');
 });
 
 test('"Stop" brings the files back, talk changes none, and a failed build says why', async () => {

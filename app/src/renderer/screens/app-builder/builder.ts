@@ -3,7 +3,7 @@ import { loadingNote } from '../../controls/load-notes.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
-import { asRecord, fill, h } from '../host/index.ts';
+import { asRecord, fill, h, readUpToDate } from '../host/index.ts';
 import {
   APP_KEY,
   button,
@@ -15,7 +15,7 @@ import {
 } from '../kits/making/index.ts';
 import { appViews, type AppViews, type TabKey } from './app-views.ts';
 import { writtenDrafts, type Mode } from './composer.ts';
-import { newAppId, readStyle, type Style } from './open-app.ts';
+import { newAppId, readStyle, type OpenApp, type Style } from './open-app.ts';
 import { listApps, type ListedApp } from './routes.ts';
 import { plainLabel, t } from './words.ts';
 
@@ -30,6 +30,9 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   let apps = ctx.cached<ListedApp[]>(APPS_KEY) ?? [];
   let mode: Mode = 'build';
   let open: AppViews | undefined;
+  /** The apps created since this screen was opened. A list that was requested before lacks them. */
+  const made = new Set<OpenApp>();
+  const beginReading = ctx.newest();
 
   const isListed = (id: string | undefined) => apps.some((app) => app.id === id);
   const plain = { kind: 'plain' } as const;
@@ -65,6 +68,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
       style: () => style,
       onMade(app) {
         style = undefined;
+        made.add(app);
         ctx.forget(NEW_KEY);
         if (app.isOpen()) paintHead();
         readApps().catch(() => {}); // if this fails, the known list stays
@@ -103,8 +107,11 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   }
 
   async function readApps() {
-    apps = await ctx.fresh(APPS_KEY, () => listApps(ctx));
-    if (ctx.alive && open) paintHead();
+    const isWanted = beginReading();
+    const read = await ctx.fresh(APPS_KEY, () => readUpToDate(() => listApps(ctx), isWanted));
+    if (!isWanted()) return;
+    apps = read;
+    if (open) paintHead();
   }
 
   async function openPreview() {
@@ -133,7 +140,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
     return;
   }
   if (!ctx.alive) return;
-  const isThere = open && (open.app.isNew || isListed(open.app.id));
+  const isThere = open && (open.app.isNew || made.has(open.app) || isListed(open.app.id));
   if (isThere) return;
   // a new app whose first request was typed but not sent before a restart
   const written = writtenDrafts(ctx).get(remembered)?.newApp;
