@@ -301,6 +301,18 @@ test('an app is published, and a taken subdomain says so under its field', async
   await confirm(app, 'Close');
   await app.text('.ns-badge.ok').toBe('Published · Version 1');
   expect(await (await fetch(address)).text()).toContain('Who works when.');
+
+  // publishing again takes so long that the owner copies something else meanwhile
+  const PUBLISH = 'POST /api/apps/{app}/publish';
+  const published = platform.requests(PUBLISH).length;
+  const letPublish = holdNext(app, PUBLISH);
+  await press(app, 'Publish the new version');
+  await expect.poll(() => platform.requests(PUBLISH).length).toBe(published + 1);
+  await page.evaluate(() => navigator.clipboard.writeText('Two loaves'));
+  await tab(app, 'Chat');
+  letPublish();
+  await app.texts('.ns-toast').toContain('Your app is live');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('Two loaves');
 });
 
 test('without the list of apps no new one is opened; after a restart the build is found again', async () => {

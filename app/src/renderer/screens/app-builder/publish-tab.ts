@@ -1,6 +1,7 @@
 // The addresses of an app on the web, and its published version.
 import { route } from '../../../shared/platform-path.ts';
 import { appInfo } from '../../shared/app-info.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
 import { keepFields, type Values } from '../../controls/kept-fields.ts';
 import { saveOver } from '../../controls/save-over.ts';
@@ -154,25 +155,32 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   async function publish(seen: Awaited<ReturnType<typeof load>>, address: string) {
     if (!(await mayLeaveOutEdits()) || app.isBuilding) return;
     let version: string;
+    let hasWaited: () => boolean;
     try {
       // meanwhile a colleague may have published another version or changed the address
       const isSeen = await isAsShown(view.node, { seen, read: load, show: (now) => view.repaint(now) });
       if (!isSeen) return toast(t('seen_changed'), 'error');
+      hasWaited = ownerWaits({ inWindow: true });
       version = await app.routes.publish();
     } catch (failure) {
       return ctx.host.toastFailure(failure, `${t('w:studio.publishFailed')}: ${errorText(failure)}`);
     }
     if (!app.isOpen()) return;
-    await copyText(address);
-    await ctx.dialog(
-      t('w:studio.publishSheet.liveTitle'),
-      h(
-        '.ns-stack',
-        h('p', t('w:studio.publishSheet.liveVersion', { version })),
-        addressRow(t('w:studio.publish.primaryDomain'), address),
-      ),
-      [{ label: t('close'), value: null, kind: 'primary' }],
-    );
+    const title = t('w:studio.publishSheet.liveTitle');
+    // otherwise the owner may be writing by now, or have copied something else
+    if (!hasWaited()) toast(title, 'ok');
+    else {
+      await copyText(address);
+      await ctx.dialog(
+        title,
+        h(
+          '.ns-stack',
+          h('p', t('w:studio.publishSheet.liveVersion', { version })),
+          addressRow(t('w:studio.publish.primaryDomain'), address),
+        ),
+        [{ label: t('close'), value: null, kind: 'primary' }],
+      );
+    }
     if (app.isOpen()) await view.reload();
   }
 
