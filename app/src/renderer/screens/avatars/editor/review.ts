@@ -58,6 +58,8 @@ const readEvent = (value: unknown): Event => {
 
 export function reviewTab(editor: Editor) {
   const { ctx, open, config, routes, redraw } = editor;
+  const own = open();
+  const isOpen = () => ctx.alive && editor.library.memory.open === own;
   const begin = ctx.newest();
   let history: { events: Event[]; isPartial: boolean } | 'failed' | undefined;
   /** The revision for which the history was requested. */
@@ -68,7 +70,7 @@ export function reviewTab(editor: Editor) {
   const usualName = () => `${editor.name()} — ${t('a:operationsCopy.draft')}`;
   /** Keeps the name typed for a duplicate. */
   const begun = openCopy<{ name?: string }>(
-    ctx.host.copyOf('avatar copy', open().avatar.id, addressOf(open().avatar)),
+    ctx.host.copyOf('avatar copy', own.avatar.id, addressOf(own.avatar)),
     {},
   );
   ctx.onClose(begun.leave);
@@ -97,12 +99,14 @@ export function reviewTab(editor: Editor) {
     try {
       const { ready: isReady, issue } = asRecord(await routes.readiness(checked));
       isChecking = false;
-      if (!ctx.alive || !same(config(), checked)) return redraw();
+      if (!isOpen()) return;
+      if (!same(config(), checked)) return redraw();
       if (isReady !== true) return editor.fail(new Error(asText(issue) || 'error'));
       ready = checked;
     } catch (failure) {
       isChecking = false;
-      if (ctx.alive) return editor.fail(failure);
+      if (isOpen()) editor.fail(failure);
+      return;
     }
     redraw();
   }

@@ -61,7 +61,7 @@ export function newVoiceForm(editor: Editor) {
     if (address) URL.revokeObjectURL(address);
     player.src = address = ctx.objectUrl(file);
     const length = await lengthOf(player, file).catch(() => undefined);
-    if (!ctx.alive || open().recording.file !== file) return;
+    if (!ctx.alive || library.memory.open?.recording.file !== file) return;
     changeRecording({ duration: length ?? 0, isBroken: length === undefined });
     if (length && length > LONGEST_SAMPLE && !open().recording.segment)
       changeRecording({ segment: { start: 0, end: 60 } });
