@@ -1,5 +1,6 @@
 // The editor: its head, a tab for each group of settings, and the footer with the actions.
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
+import { isFocusLost } from '../../../controls/lost-focus.ts';
 import { endMedia } from '../../../shared/end-media.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, repaint } from '../../host/index.ts';
@@ -197,7 +198,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     if (fold) fold.open = true;
     ctx.later(0, () => {
       if (open()?.tab !== tab) return;
-      shown.focus({ preventScroll: true });
+      if (node.contains(document.activeElement) || isFocusLost()) shown.focus({ preventScroll: true });
       shown.scrollIntoView({ block: 'nearest' });
     });
   }
@@ -218,8 +219,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     if (open().isBusy || focusSelector === undefined) return;
     const control = focusSelector && node.querySelector<HTMLElement>(focusSelector);
     focusSelector = undefined;
-    if (node.contains(document.activeElement) && document.activeElement !== node) return;
-    (control || node).focus({ preventScroll: true });
+    if (document.activeElement === node || isFocusLost()) (control || node).focus({ preventScroll: true });
   }
   node.tabIndex = -1;
 
