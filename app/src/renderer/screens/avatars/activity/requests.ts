@@ -1,6 +1,6 @@
 // What visitors asked of an avatar: forms, hand-offs to a person, work for agents, and summaries, the newest first.
 import { waiting } from '../editor/controls.ts';
-import { asRecord, asText, fmtDate, h, listIn, repaint } from '../../host/index.ts';
+import { asRecord, asText, fmtDate, h, listIn, readUpToDate, repaint } from '../../host/index.ts';
 import { grownList } from '../../../shared/long-list.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { button, note } from '../../kits/making/index.ts';
@@ -55,7 +55,7 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
     [isLoading, hasFailed] = [true, false];
     paint();
     try {
-      const answer = await routes.activity(avatarId, before);
+      const answer = await readUpToDate(() => routes.activity(avatarId, before), isWanted);
       if (!isWanted()) return;
       entries = merged(before ? entries : [], listIn(answer, 'items').map(readEntry));
       cursor = asText(asRecord(answer).next_cursor);

@@ -1,5 +1,5 @@
 // The results of an avatar's conversations: figures, single days, and the cases with the owner's review of each.
-import { fmtDate, h, repaint } from '../../host/index.ts';
+import { fmtDate, h, readUpToDate, repaint } from '../../host/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { button, download, input, select, type Child } from '../../kits/making/index.ts';
@@ -56,7 +56,7 @@ export function operationsPanel(
     if (!isQuiet) [report, openCase] = [undefined, ''];
     paint();
     try {
-      const answer = await routes.operations(avatarId, days);
+      const answer = await readUpToDate(() => routes.operations(avatarId, days), isWanted);
       if (!isWanted()) return;
       report = answer;
     } catch {
