@@ -6,7 +6,7 @@ import { silence } from '../../practice-platform/media/sample-files.ts';
 import { portrait } from '../../practice-platform/media/portraits.ts';
 import { saveAs } from '../support/chooser.ts';
 import { speak } from '../support/frame.ts';
-import { gate } from '../support/gate.ts';
+import { gate, holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openAsVisitor } from '../support/visitor.ts';
 import {
@@ -339,7 +339,16 @@ test('the review tab tells the differences, restores, checks and copies', long, 
   const app = await sharedApp();
   const { page } = app;
   await edit(app, 'טובה, שירות לקוחות');
+  const readHistory = holdNext(app, 'GET /api/avatars/{avatar}/config-history');
   await openTab(app, 'review');
+  await page.getByText('Duplicate', { exact: true }).click();
+  const name = page.getByLabel('Name of the copy');
+  await name.fill('Tova');
+  await name.press('Home');
+  readHistory();
+  await page.locator('.av-body ol').waitFor({ state: 'attached' });
+  await page.keyboard.type('Second ');
+  await expect.poll(() => name.inputValue()).toBe('Second Tova');
   await app.texts('.av-body .av-bullets li').toEqual(['Greeting']);
   await press(app, 'Restore the published settings');
   await app.text('.av-body').toContain('No differences.');
@@ -347,10 +356,18 @@ test('the review tab tells the differences, restores, checks and copies', long, 
   await app.text('.av-body').toContain('Everything is ready to publish.');
   await page.getByText('History').click();
   await app.text('.av-body ol').toContain('Published');
-  await page.getByText('Duplicate', { exact: true }).click();
-  await page.getByLabel('Name of the copy').fill('Second Tova');
   await press(app, 'Create copy');
   await app.text('.av-head').toContain('Second Tova');
+
+  await openTab(app, 'review');
+  const failCheck = holdNext(app, 'POST /api/avatars/readiness', { status: 500 });
+  await press(app, 'Check settings');
+  await press(app, 'Close', '.av-head');
+  await press(app, 'Settings: Maya');
+  await app.text('.av-head').toContain('Maya');
+  failCheck();
+  await page.waitForTimeout(300); // the late answer is about the other avatar
+  await expect.poll(() => page.locator('.av-footer [role=alert]').count()).toBe(0);
 });
 
 test('what visitors left is found, answered, and saved as a file', long, async () => {

@@ -10,6 +10,7 @@ export function repaint(part: HTMLElement, make: () => Child, holder: HTMLElemen
   const hadFocus = part.contains(focused);
   const row = rowOf(focused);
   const keepPlace = notePlace(part);
+  const keepCaret = noteCaret(focused);
   const children = make(); // after the lines above, since `make` may take nodes out of the part
   if (children && children === part.firstChild) return; // this node updates itself
   fill(part, children);
@@ -20,7 +21,20 @@ export function repaint(part: HTMLElement, make: () => Child, holder: HTMLElemen
     now.length === before.length ? now[before.findIndex((control) => control === focused)] : undefined;
   const named = now.filter((control) => nameOf(control) === nameOf(focused));
   const inRow = [inPlace, ...named].find((control) => control && row && rowOf(control) === row);
-  (inRow ?? inPlace ?? named[0] ?? holder).focus({ preventScroll: true });
+  const next = inRow ?? inPlace ?? named[0] ?? holder;
+  next.focus({ preventScroll: true });
+  keepCaret(next);
+}
+
+/** Notes the caret of the text field that the owner is typing in. The returned function sets it in the new field. */
+function noteCaret(field: Element | null) {
+  const isText = (node: unknown) => node instanceof HTMLInputElement || node instanceof HTMLTextAreaElement;
+  if (!isText(field) || field.selectionStart === null) return () => {};
+  const { value, selectionStart, selectionEnd } = field;
+  return (next: Element) => {
+    if (isText(next) && next.selectionStart !== null && next.value === value)
+      next.setSelectionRange(selectionStart, selectionEnd);
+  };
 }
 
 const nameOf = (control: Element | null) => control?.ariaLabel || control?.textContent;
