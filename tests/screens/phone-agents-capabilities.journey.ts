@@ -91,9 +91,14 @@ test('unsaved capabilities outlast the chat, another tab asks about them, and no
   await name.fill('Where is my cake?');
   letAnswer();
   await box.getByText('Settings changed during preparation.').waitFor();
+  const letPropose = holdNext(app, PROPOSE);
   await press(app, 'Suggest a setup');
+  const goal = box.getByLabel('Choose an example or describe any other goal');
+  await goal.fill('And the cakes');
+  letPropose();
   const review = box.getByRole('region', { name: 'Review proposal' });
   await review.getByText('Book an appointment').waitFor();
+  await expect.poll(() => goal.inputValue()).toBe('And the cakes');
   await name.fill('Where is my bread?');
   await review.getByText('Draft changed. Request an updated proposal.').waitFor();
   await expect.poll(() => review.getByRole('button', { name: 'Apply to draft' }).isDisabled()).toBe(true);

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { isFocusLost } from '../../../controls/lost-focus.ts';
 import { useCopyOf, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
@@ -83,8 +84,7 @@ export function CapabilityAssistant({
           { role: 'user', content: goal },
           { role: 'assistant', content: answer.reply },
         ]);
-        copy.end(); // empties the goal and keeps the chosen apps
-        copy.mergeRecord({ goal: '', appIds });
+        copy.saved({ goal, appIds }, { goal: '', appIds }); // keeps what the owner has written meanwhile
         setCheck(undefined);
       },
     );
@@ -230,7 +230,7 @@ interface ReviewProps {
   onApply(): void;
 }
 
-/** A proposal to approve. It takes the focus when it appears, so that the owner notices it. */
+/** A proposal to approve. It takes the focus when it appears, unless the owner is busy elsewhere by then. */
 function Review({ proposal, isStale, canApply, onApply }: ReviewProps) {
   const { say } = useI18n();
   const { reply, configuration, missing } = proposal;
@@ -239,6 +239,7 @@ function Review({ proposal, isStale, canApply, onApply }: ReviewProps) {
   useEffect(() => {
     if (!isNew.current) return; // the effect also runs when the owner comes back to the screen
     isNew.current = false;
+    if (!isFocusLost()) return;
     section.current?.focus({ preventScroll: true });
     section.current?.scrollIntoView(); // the focus alone would show the middle of a long proposal
   }, []);
