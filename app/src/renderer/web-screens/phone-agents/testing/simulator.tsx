@@ -1,4 +1,5 @@
 import { useEffect, useRef, type KeyboardEvent } from 'react';
+import { isFocusLost } from '../../../controls/lost-focus.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -30,7 +31,9 @@ export default function Simulator(props: SimulatorProps) {
   useEffect(() => {
     if (busy || !place || place === focusedFor) return;
     focusedFor = place;
-    next.current?.focus();
+    // the owner may be writing outside of this screen by now, such as in the chat
+    const isHere = next.current?.closest('.voice-screen')?.contains(document.activeElement);
+    if (isHere || isFocusLost()) next.current?.focus();
   }, [busy, place]);
 
   function send() {
