@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { speak } from '../support/frame.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openScreen, openTab, press, profileFilesWith } from '../support/screens.ts';
 
@@ -63,6 +64,34 @@ test('a workflow is mended, approved and launched, and a contact’s run is paus
   await box.getByRole('button', { name: 'Pause' }).waitFor(LONG);
   await press(app, 'Stop');
   await box.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached', ...LONG });
+});
+
+test('the run on display stays when a newer one comes, and a description takes no text while it is drafted', async () => {
+  const app = await sharedApp();
+  const box = await openWorkflows(app);
+  const { page, platform } = app;
+  const RUNS = 'GET /api/audience/workflows/{journey}/runs';
+  const ada = { id: 'ada', status: 'active', contact_full_name: 'Ada' };
+  platform.answer(RUNS, { body: { runs: [ada] }, times: 1 });
+  await press(app, 'Send the menu');
+  await openTab(app, 'runs');
+  const contacts = box.getByRole('combobox', { name: 'Contact' });
+  await expect.poll(() => contacts.inputValue()).toBe('ada');
+  platform.answer(RUNS, { body: { runs: [{ ...ada, id: 'ben' }, ada] } });
+  platform.answer('* /api/audience/data/runs/{run}', { body: {} });
+  await press(app, 'Pause');
+  await expect.poll(() => contacts.locator('option').count()).toBe(2);
+  await expect.poll(() => contacts.inputValue()).toBe('ada');
+
+  await press(app, 'All workflows');
+  await box.getByText('Create with an agent').click();
+  const text = page.locator('.journey-more textarea');
+  await text.fill('Greet new customers');
+  const draft = holdNext(app, 'POST /api/audience/workflows/draft');
+  await press(app, 'Create draft');
+  await expect.poll(() => text.isEditable()).toBe(false);
+  draft();
+  await card(app, 'Wait for reply').waitFor(LONG);
 });
 
 test('the keyboard alone adds, moves, connects and deletes steps, undo brings them back, and a circle is arranged', async () => {

@@ -3,6 +3,7 @@ import {
   ErrorLine,
   formatDateOrDash,
   Icon,
+  LockedFields,
   UserText,
   Placeholder,
   statusTone,
@@ -94,14 +95,16 @@ export function JourneyLibrary(props: Props) {
       {error && <ErrorLine text={error} />}
       <details className="journey-more">
         <summary>{tx('studio.createWithAgent')}</summary>
-        <textarea
-          dir="auto"
-          rows={3}
-          aria-label={tx('workflow.promptPlaceholder')}
-          placeholder={tx('workflow.promptPlaceholder')}
-          value={prompt}
-          onChange={({ target }) => onPrompt(target.value)}
-        />
+        <LockedFields while={busy}>
+          <textarea
+            dir="auto"
+            rows={3}
+            aria-label={tx('workflow.promptPlaceholder')}
+            placeholder={tx('workflow.promptPlaceholder')}
+            value={prompt}
+            onChange={({ target }) => onPrompt(target.value)}
+          />
+        </LockedFields>
         <button type="button" disabled={busy || !prompt.trim()} onClick={onCreateWithAgent}>
           {tx('workflow.createDraft')}
         </button>

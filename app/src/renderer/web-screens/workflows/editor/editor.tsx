@@ -142,6 +142,8 @@ export function JourneyEditor(props: EditorProps) {
   useEffect(() => tellUnsaved(isDirty), [isDirty]);
   const { runs, error: runsError, readAgain } = useFigures(api, journey, doc, panel === 'runs');
   const shownRun = runs.find((one) => one.id === runId) ?? runs[0];
+  // it stays on display when a newer one comes in above it, since the owner may be about to stop it
+  if (shownRun && shownRun.id !== runId) setRunId(shownRun.id);
   const ofSender = useSenderTemplates(
     api,
     senders.find((one) => one.id === launchForm.sender_phone_number_id),
@@ -244,6 +246,7 @@ export function JourneyEditor(props: EditorProps) {
       showPanel('runs');
       onMessage(say('Workflow launched'));
       await readAgain();
+      setRunId(''); // shows the newest run
     });
 
   const arrange = () => {
