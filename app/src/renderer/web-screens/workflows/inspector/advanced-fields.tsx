@@ -3,6 +3,7 @@ import { asList, asText } from '../../../screens/host/index.ts';
 import {
   ErrorLine,
   Field,
+  LockedFields,
   TextInput,
   useCopyOf,
   useOneAction,
@@ -190,17 +191,19 @@ function LinkedFields({
         <p className="ns-faint">
           {say('This ends the Flow. The customer’s next messages go to the selected agent.')}
         </p>
-        <NewAgent
-          busy={busy}
-          onCreate={(form, close) =>
-            run(async () => {
-              const agent = await api.addReplyAgent({ ...form, language: lang });
-              setKnown((now) => now && { ...now, agents: [...now.agents, agent] });
-              onChange({ agent_id: agent.id });
-              close();
-            })
-          }
-        />
+        <LockedFields while={busy}>
+          <NewAgent
+            busy={busy}
+            onCreate={(form, close) =>
+              run(async () => {
+                const agent = await api.addReplyAgent({ ...form, language: lang });
+                setKnown((now) => now && { ...now, agents: [...now.agents, agent] });
+                onChange({ agent_id: agent.id });
+                close();
+              })
+            }
+          />
+        </LockedFields>
         {alert}
       </>
     );
@@ -333,8 +336,9 @@ function WhatsAppNotice({ api, data, onChange, senders, busy, run, fail }: Notic
   const text = (key: string) => asText(data[key]);
   const [search, setSearch] = useState('');
   const [found, setFound] = useState<Awaited<ReturnType<JourneyApi['findContacts']>>>([]);
-  const [templates, setTemplates] = useState<MessageTemplate[]>([]);
+  const [loaded, setLoaded] = useState<{ sender: string; templates: MessageTemplate[] }>();
   const [sender, contact] = [text('sender_phone_number_id'), text('contact_id')];
+  const templates = loaded?.sender === sender ? loaded.templates : [];
   const latest = useRef({ api, fail });
   useEffect(() => void (latest.current = { api, fail }));
 
@@ -342,7 +346,8 @@ function WhatsAppNotice({ api, data, onChange, senders, busy, run, fail }: Notic
     if (!sender) return undefined;
     let isWanted = true;
     latest.current.api.templates(sender).then(
-      (all) => isWanted && setTemplates(all.filter(({ status }) => status === 'APPROVED')),
+      (all) =>
+        isWanted && setLoaded({ sender, templates: all.filter(({ status }) => status === 'APPROVED') }),
       (failure: unknown) => isWanted && latest.current.fail(failure),
     );
     return () => void (isWanted = false);

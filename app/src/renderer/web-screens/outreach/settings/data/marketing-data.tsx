@@ -113,7 +113,9 @@ export default function MarketingDataSettings() {
       </Loaded>
       <details className="aud-fields">
         <summary>{say('Notify owner or team')}</summary>
-        <TeamNotice request={request} contactId={contact?.id ?? ''} busy={busy} run={run} />
+        <LockedFields while={busy}>
+          <TeamNotice request={request} contactId={contact?.id ?? ''} busy={busy} run={run} />
+        </LockedFields>
       </details>
       <Outcome notice={notice} error={error} />
     </div>
