@@ -5,6 +5,7 @@ import { rateLimit } from '../foundation/rate-limit.ts';
 import { businessOfWork } from '../platform/business-scope.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
+import { newest } from '../shared/late-answers.ts';
 import { teamOrigin } from '../shared/own-origin.ts';
 import type { PageRect } from '../shared/page-rect.ts';
 import { checkedPath } from '../shared/platform-path.ts';
@@ -31,21 +32,21 @@ interface Canvas {
 
 let canvas: Canvas | undefined;
 let latest: PageRect = { x: 0, y: 0, width: 0, height: 0 };
-/** Changes with each show, hide and reset of the page, to recognise an outdated `showPlacedPage`. */
-let turn = 0;
+/** Called with each show, hide and reset of the page, to recognise an outdated `showPlacedPage`. */
+const begin = newest();
 
 /** Shows the page at `rect`, in window pixels. Resolves when it has loaded, or if it was hidden before that. */
 export async function showPlacedPage(name: string, rect?: PageRect): Promise<true> {
   if (name !== 'team') throw new Error('Unknown view');
   requireSession();
-  const ownTurn = ++turn;
+  const isWanted = begin();
   latest = rect ?? latest;
   canvas ??= makeCanvas();
   loadFor(canvas, businessOfWork());
   canvas.view.show(placeOf(canvas));
   canvas.tellVisibility();
   await (canvas.loaded ??= load(canvas)).catch((failure: unknown) => {
-    if (turn !== ownTurn) return;
+    if (!isWanted()) return;
     resetPlacedPages(); // a failed view could report its failure again during the next try
     throw failure;
   });
@@ -58,14 +59,14 @@ export function movePlacedPage(rect?: PageRect) {
 }
 
 export function hidePlacedPage() {
-  turn++;
+  begin();
   canvas?.view.hide();
   canvas?.tellVisibility();
 }
 
 /** Removes the live team's page. It is created anew when it is next shown. */
 export function resetPlacedPages() {
-  turn++;
+  begin();
   const ending = canvas;
   canvas = undefined;
   ending?.stops.forEach((stop) => stop());

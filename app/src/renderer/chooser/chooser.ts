@@ -1,5 +1,6 @@
 // The page in which the owner chooses a folder, files, or where to save. Shows one folder at a time.
 import type { ChooserRefusal, ChooserStart, FolderEntry, Listing } from '../../shared/chooser.ts';
+import { newest } from '../../shared/late-answers.ts';
 import { keyName } from '../../shared/shortcut-keys.ts';
 import { iconEl } from '../look/icons.ts';
 import { $, el } from '../shared/element.ts';
@@ -16,7 +17,7 @@ const mostRows = 5000;
 let kind: ChooserStart['kind'];
 let list: EntryList;
 let here: Listing | undefined;
-let lastWish = 0;
+const begin = newest();
 
 const pathField = () => $<HTMLInputElement>('path');
 const nameField = () => $<HTMLInputElement>('name');
@@ -83,9 +84,9 @@ const tell = (refusal?: ChooserRefusal) =>
 
 /** Shows a folder. One on another computer may take seconds: if the owner types in a field by then, the focus stays. */
 async function enter(folder: string, hasWaited = ownerWaits()) {
-  const wish = ++lastWish;
+  const isWanted = begin();
   const listing = await ask('list', folder);
-  if (wish !== lastWish) return;
+  if (!isWanted()) return;
   if ('refusal' in listing) tell(listing);
   else arrive(listing, hasWaited() ? null : document.activeElement);
 }

@@ -1,5 +1,6 @@
 // How a panel loads its data: the panel's elements are built once, and each read updates them in place.
 import './panel-read.css';
+import { newest } from '../../shared/late-answers.ts';
 import type { Words } from '../shared/element.ts';
 import { fill, h, type Child } from '../shared/h.ts';
 import { grownList } from '../shared/long-list.ts';
@@ -35,7 +36,7 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   const note = h('.panel-read-note', !isKnown && loadingNote(name));
   const shown = h('.panel-read-content', { hidden: !isKnown }, content);
   const node = h('.panel-read', { tabIndex: -1 }, note, shown);
-  let latest = 0;
+  const begin = newest();
   let isReading = false;
 
   function say(what: Child) {
@@ -44,8 +45,8 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   }
 
   async function read() {
-    const own = ++latest;
-    const isWanted = () => own === latest && node.isConnected;
+    const isNewest = begin();
+    const isWanted = () => isNewest() && node.isConnected;
     isReading = true;
     try {
       const answer = await load();
@@ -57,7 +58,7 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
       if (isWanted())
         say(shown.hidden ? failedNote(failure, readAnew) : oldNote(() => friendlyError(failure), read));
     }
-    if (own === latest) isReading = false;
+    if (isNewest()) isReading = false;
   }
 
   function readAnew() {

@@ -1,5 +1,6 @@
 // Keeps the owner's selected text on X11, which is pasted with the middle mouse button. When an agent selects something
 // in a page, the browser replaces that text, so it is restored afterwards.
+import { newest } from '../../shared/late-answers.ts';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { XEvent, XFixes } from 'x11';
 import { inTime } from '../../foundation/in-time.ts';
@@ -54,7 +55,7 @@ async function makeKeeper(display: Display) {
   /** The windows that `watch` was called for. `elsewhere` is the text that was last selected outside them. */
   const watched = new Set<number>();
   let elsewhere: Awaited<ReturnType<typeof look>> | undefined;
-  let changes = 0;
+  const beginChange = newest();
 
   X.on('event', (event) => {
     const isChange = event.name === 'SelectionNotify' && event.window === own && event.owner !== own;
@@ -108,11 +109,11 @@ async function makeKeeper(display: Display) {
   }
 
   async function noteChange() {
-    const change = ++changes;
+    const isNewest = beginChange();
     const [active = 0] = elsewhere ? await readNumbers(display, root, atoms._NET_ACTIVE_WINDOW) : [];
     const done = await takeTurn();
     try {
-      if (change !== changes) return;
+      if (!isNewest()) return;
       if (elsewhere && watched.has(active) && isBrowsers(await owner(), active))
         await putBack(elsewhere, active);
       else elsewhere = await look();

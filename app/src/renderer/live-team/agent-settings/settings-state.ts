@@ -1,4 +1,5 @@
 // State of the agent settings that are open, and `change`, which sends all changes made in them.
+import { newest } from '../../../shared/late-answers.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { unsentTexts } from '../live-model/unsent-texts.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
@@ -56,14 +57,14 @@ export const agentIn = (answer: unknown): Fields => {
 /** Id of the agent to which the agent in the settings reports; empty if that is the owner or the agent manager. */
 export const parentNow = () => S.parentOf.get(AGS.id) ?? '';
 
-let newestReading = 0;
+const begin = newest();
 
 export async function readRecord() {
-  const own = ++newestReading;
+  const isWanted = begin();
   const { id } = AGS;
   try {
     const full = agentIn(await api(agentPath()));
-    if (AGS.id !== id || own !== newestReading) return;
+    if (AGS.id !== id || !isWanted()) return;
     AGS.full = { ...full, manager: parentNow() };
     recordRead.tell();
   } catch (failure) {

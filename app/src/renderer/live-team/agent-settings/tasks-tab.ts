@@ -1,4 +1,5 @@
 // The "Tasks" tab of an agent's settings: its standing tasks, and the form for a new task.
+import { newest } from '../../../shared/late-answers.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 import { localDay } from '../../../shared/zoned-time.ts';
 import { fill, h } from '../../shared/h.ts';
@@ -42,18 +43,18 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
   let tasks: StandingTask[] | undefined;
   /** Ids of tasks whose change is being saved. */
   const changing = new Set<string>();
-  let newestReading = 0;
+  const begin = newest();
 
   async function load() {
-    const own = ++newestReading;
+    const isWanted = begin();
     const read = (status: string) =>
       api(`${path}?exclude_internal=1&limit=100&status=${status}`, { timeout: 30_000 });
     try {
       const found = readTasks(...(await Promise.all([read('active'), read('paused')])));
-      if (own !== newestReading) return;
+      if (!isWanted()) return;
       tasks = found;
     } catch (failure) {
-      if (own !== newestReading) return;
+      if (!isWanted()) return;
       if (AGS.id === id && failureWords(failure, 'x')) AGS.say(t('ag_loadFail'));
       if (!tasks) return fill(list); // the tasks couldn't be read, so don't say that there are none
     }
@@ -191,8 +192,7 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
     const body = newTaskBody(wish);
     if (!body) return AGS.say(t('sc_past'));
     const place = { form: formOf(AGS.id), place: 'sc_what', text: what.value };
-    const create = (changeId?: string) =>
-      api(path, { method: 'POST', body, timeout: 30_000, changeId });
+    const create = (changeId?: string) => api(path, { method: 'POST', body, timeout: 30_000, changeId });
     const isSaved = await whileLocked(form, () => change(() => sendingText(place, create)));
     if (isSaved) {
       what.value = '';

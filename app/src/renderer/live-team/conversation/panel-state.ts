@@ -20,8 +20,6 @@ export const RS = {
   failed: false,
   stopping: false,
   stepsOpen: false,
-  /** Grows with every change of the thread and every read of its messages. What an outdated read brings is dropped. */
-  seq: 0,
 };
 
 /** Tells that the platform may have news, so that the conversation should be read again. */

@@ -1,5 +1,6 @@
 // The conversation with one agent, beside the cards. Only for the platform's site: the app has its own chat.
 import './conversation.css';
+import { newest } from '../../../shared/late-answers.ts';
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -74,6 +75,8 @@ const box = makeWritingBox({
 });
 let timer: ReturnType<typeof setTimeout> | undefined;
 let areActsOpen = false;
+/** Called with every change of the thread and every read of its messages: older answers would undo the change. */
+const begin = newest();
 
 const isOpen = () => RS.agentId !== '';
 const isSheet = () => innerWidth < 760;
@@ -139,7 +142,7 @@ function bindNews() {
   const ofPanel = ({ agentId }: { agentId: string }) => agentId === RS.agentId;
   onTheWayChanged.add((agentId) => {
     if (agentId !== RS.agentId) return;
-    RS.seq++;
+    begin();
     stickToEnd();
     paint();
     if (!panelWaiting().length) readSoon(0);
@@ -156,7 +159,7 @@ function bindNews() {
       if (ofPanel(accepted) && RS.convId) S.conv.set(RS.agentId, RS.convId);
       return;
     }
-    RS.seq++;
+    begin();
     RS.active = undefined; // the next read brings the new run
     if (accepted.convId && accepted.convId !== RS.convId) {
       Object.assign(RS, { convId: accepted.convId, fresh: false, msgs: [], loaded: true });
@@ -252,8 +255,8 @@ function turnTo(agentId: string, convId: string, fresh: boolean) {
     failed: false,
     stopping: false,
     stepsOpen: false,
-    seq: RS.seq + 1,
   });
+  begin();
   areActsOpen = false;
   emptyThread();
   takeDraft();
@@ -271,7 +274,8 @@ function closePanel() {
   leaveConversation();
   const { agentId } = RS;
   const hadFocus = el.contains(document.activeElement);
-  Object.assign(RS, { agentId: '', convId: '', fresh: false, seq: RS.seq + 1 });
+  Object.assign(RS, { agentId: '', convId: '', fresh: false });
+  begin();
   UNR.shown = '';
   clearTimeout(timer);
   el.hidden = true;
@@ -310,10 +314,10 @@ async function read() {
 async function readThread() {
   const { agentId, convId } = RS;
   if (convLocal() || !convId || panelWaiting().length) return paint();
-  const turn = ++RS.seq;
+  const isWanted = begin();
   try {
     const answer = fieldsOf(await Live.thread(agentId, convId));
-    if (turn !== RS.seq) return;
+    if (!isWanted()) return;
     const { id, created_at } = fieldsOf(answer.active_run);
     Object.assign(RS, {
       msgs: listIn(answer, 'messages'),
@@ -322,7 +326,7 @@ async function readThread() {
       failed: false,
     });
   } catch (failure) {
-    if (turn !== RS.seq || !(failure instanceof HttpError) || failure.status === 401) return;
+    if (!isWanted() || !(failure instanceof HttpError) || failure.status === 401) return;
     RS.failed = !RS.loaded;
   }
   paint();

@@ -1,4 +1,5 @@
 // Opens private files: shows pictures, videos and sounds, and saves anything else.
+import { newest } from '../../../shared/late-answers.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import { ownerWaits } from '../../shared/owner-waits.ts';
 import { desktop } from '../page/environment.ts';
@@ -22,11 +23,11 @@ export async function fileOpen(path: string, name: string, control?: HTMLElement
 /** How long a notice offers a file that has arrived late, in milliseconds. */
 const STAYS = 20_000;
 
-/** Counts the files that were opened: a large one that arrives late doesn't replace the one opened after it. */
-let opened = 0;
+/** A large file that arrives late doesn't replace the one opened after it. */
+const begin = newest();
 
 async function openFile(path: string, name: string) {
-  const own = ++opened;
+  const isWanted = begin();
   const hasWaited = ownerWaits({ inWindow: true });
   try {
     // the app saves a file by its path, so only files to show are read here
@@ -39,7 +40,7 @@ async function openFile(path: string, name: string) {
     const save = fileNameFrom(file.disposition, name, path);
     const kind = mediaOf(file.type);
     if (kind) {
-      if (own !== opened) return;
+      if (!isWanted()) return;
       const show = () =>
         viewOpen({ kind, url: URL.createObjectURL(file.blob!), title: name, save, path, revoke: true });
       if (hasWaited()) show();

@@ -1,5 +1,6 @@
 // Three polls keep the page's data up to date, because the platform offers no stream. Each poll schedules its next read
 // when the last one ends, sooner while commands run. A hidden page doesn't poll.
+import { readsInOrder } from '../../../shared/late-answers.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { DEMO, FIXTURE } from '../page/environment.ts';
 import { HttpError, UNCHANGED } from '../page/platform-access.ts';
@@ -28,7 +29,11 @@ const POLL = { timers: {} as Partial<Record<Poll, Timer>>, busy: new Set<Poll>()
 
 const TEN_MINUTES = 600_000;
 
-const reads = { begun: 0, stored: {} as Partial<Record<Poll, number>> };
+const begin: Record<Poll, ReturnType<typeof readsInOrder>> = {
+  ops: readsInOrder(),
+  dels: readsInOrder(),
+  agents: readsInOrder(),
+};
 
 const runs = ({ mode, finished }: Mission) => mode === 'live' && !finished;
 const running = () => [...S.missions.values()].filter(runs);
@@ -72,10 +77,9 @@ export function stopPolling() {
 
 /** Reads a list and stores it. Returns `UNCHANGED` if there is nothing new, or a read that began later has been stored. */
 export async function readNow(poll: Poll): Promise<unknown> {
-  const own = ++reads.begun;
+  const isWanted = begin[poll]();
   const data = await SRC[poll]();
-  if (data === UNCHANGED || own < (reads.stored[poll] ?? 0)) return UNCHANGED;
-  reads.stored[poll] = own;
+  if (data === UNCHANGED || !isWanted()) return UNCHANGED;
   ingest[poll](data);
   return data;
 }

@@ -1,5 +1,6 @@
 // What this screen remembers while the window is open: the list of avatars, and the avatar in the editor. The memory
 // outlives the screen, so that the owner loses nothing by looking elsewhere. It is never written to disk.
+import { readsInOrder } from '../../../shared/late-answers.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 import type { OpenAvatar } from './editor/open-avatar.ts';
 import { readMinutes, type Balance } from './minutes/balance.ts';
@@ -17,10 +18,7 @@ interface Memory extends AvatarList {
   /** The avatar in the editor. */
   open?: OpenAvatar;
   query: string;
-  /** How often the list was requested. */
-  reads: number;
-  /** Which of these requests the list comes from. */
-  readBy: number;
+  beginRead: ReturnType<typeof readsInOrder>;
   /** How many avatars were saved here. */
   saves: number;
   /** Paints the mounted screen. */
@@ -39,8 +37,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     isKnown: false,
     isDenied: false,
     query: '',
-    reads: 0,
-    readBy: 0,
+    beginRead: readsInOrder(),
     saves: 0,
     paint,
   };
@@ -52,21 +49,18 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
   let hasFresh = false;
 
   async function read(): Promise<void> {
-    const own = ++memory.reads;
-    const { saves } = memory;
-    // An earlier answer counts too while a later request is under way: a save may be waiting for it, also after the
-    // owner has left the screen.
-    const isWanted = () => own > memory.readBy;
+    const { beginRead, saves } = memory;
+    const isWanted = beginRead(); // also after the owner has left the screen: a save may be waiting for the answer
     try {
       const list = await routes.list();
       if (!isWanted()) return;
       if (saves !== memory.saves) return await read(); // this list may be older than what was saved meanwhile
-      Object.assign(memory, list, { readBy: own, isKnown: true, isDenied: false, failure: undefined });
+      Object.assign(memory, list, { isKnown: true, isDenied: false, failure: undefined });
       hasFresh = true;
       for (const follow of followers) follow(list.avatars);
       if (list.isManaged) void readMinutesLeft();
     } catch (failure) {
-      if (!isWanted()) return;
+      if (!isWanted({ shows: false })) return;
       Object.assign(memory, { isDenied: codeOf(failure) === 'avatar_access_denied', failure });
       throw failure;
     }

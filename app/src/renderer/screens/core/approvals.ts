@@ -1,7 +1,7 @@
 // The approvals that wait for the owner's yes or no. An approval may show in several places, but is decided once.
+import { readsInOrder } from '../../../shared/late-answers.ts';
 import { approvalParts } from '../../approval-card/index.ts';
 import { shortAtFirst } from '../../controls/short-at-first.ts';
-import { readsInOrder } from '../../shared/reads-in-order.ts';
 import { h, type ScreenContext } from '../host/index.ts';
 import type { CoreNews } from './news.ts';
 import type { Approval, Calls } from './routes.ts';

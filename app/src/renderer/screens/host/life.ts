@@ -1,4 +1,5 @@
 // Timers, polls, listeners and object addresses that end when a signal is aborted.
+import { newest as newestRequest } from '../../../shared/late-answers.ts';
 import { onOutdated } from '../../shared/outdated.ts';
 
 type Stop = () => void;
@@ -72,10 +73,10 @@ export function lifeOf(signal: AbortSignal) {
    * begin()` before each request. `isWanted()` turns false with the next request and when the screen is left.
    */
   function newest(): () => () => boolean {
-    let begun = 0;
+    const begin = newestRequest();
     return () => {
-      const own = ++begun;
-      return () => own === begun && !signal.aborted;
+      const isNewest = begin();
+      return () => isNewest() && !signal.aborted;
     };
   }
 

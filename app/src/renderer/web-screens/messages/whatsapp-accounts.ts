@@ -1,4 +1,5 @@
 // The WhatsApp numbers of a business, grouped by account.
+import { readsInOrder } from '../../../shared/late-answers.ts';
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import type { Speech } from '../runtime/index.ts';
@@ -44,13 +45,11 @@ export function whatsAppAccounts(request: Request) {
   };
   const numbers = async () =>
     asList(asRecord(await request(route`/api/waba-onboarding/accounts`)).numbers).map(readWhatsAppNumber);
-  let begun = 0;
-  let answered = 0;
+  const begin = readsInOrder();
   async function change(path: Route, options: Parameters<Request>[1]) {
-    const turn = ++begun;
+    const isWanted = begin();
     const answer = read(await request(path, options));
-    if (turn < answered) return numbers().catch(() => undefined); // if this read fails, the change was still made
-    answered = turn;
+    if (!isWanted()) return numbers().catch(() => undefined); // if this read fails, the change was still made
     return answer;
   }
   return {

@@ -1,8 +1,8 @@
 // Work that an agent delegated, listed under it in the sidebar, and often refreshed while any is going on.
+import { readsInOrder } from '../../../../shared/late-answers.ts';
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { button, el } from '../../../shared/element.ts';
-import { readsInOrder } from '../../../shared/reads-in-order.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { joined } from '../../../words/figures.ts';

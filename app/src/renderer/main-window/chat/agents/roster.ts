@@ -1,5 +1,6 @@
 // Reads the open business's agents into the window's state, and keeps them fresh.
 import { onOutdated } from '../../../shared/outdated.ts';
+import { readsInOrder } from '../../../../shared/late-answers.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -23,8 +24,7 @@ const besideReads: (() => Promise<unknown>)[] = [];
 let reload: number | undefined;
 /** The id of the current run of each conversation, by conversation id. */
 const begunRuns = new Map<string, string>();
-/** The number of the last load that was begun, and of the last one that was shown: an earlier load may end later. */
-const loads = { begun: 0, shown: 0 };
+const beginLoad = readsInOrder();
 
 export function startRoster() {
   const loadQuietly = () => void loadSidebar({ quiet: true });
@@ -64,8 +64,8 @@ export async function loadSidebar({ quiet = false, isShown = false } = {}): Prom
   if (!businesses.ready) return;
   const here = stillHere('business');
   const { roster } = state;
-  const own = ++loads.begun;
-  if (isShown) loads.shown = own;
+  const isWanted = beginLoad();
+  if (isShown) isWanted(); // ends the older reads
   if (!quiet && !roster.read) showRosterLoading();
   try {
     const [{ agents }, manager] = await Promise.all([
@@ -73,8 +73,7 @@ export async function loadSidebar({ quiet = false, isShown = false } = {}): Prom
       roster.manager ?? readManager(),
       ...besideReads.map((read) => read().catch(reportError)),
     ]);
-    if (!here() || own < loads.shown) return;
-    loads.shown = own;
+    if (!here() || !isWanted()) return;
     const isFirst = !roster.read;
     roster.read = true;
     roster.manager = manager ?? roster.manager;

@@ -1,6 +1,7 @@
 // The access requests of the open conversation. Only the platform's list says which requests are open. A decision goes
 // to the agent that asked, which may be another one than the conversation's agent.
 import { cut } from '../../../../shared/cut.ts';
+import { readsInOrder } from '../../../../shared/late-answers.ts';
 import type {
   ActionRequestView,
   OAuthAttempt,
@@ -31,7 +32,7 @@ interface Shown {
   attemptId: string;
 }
 
-const visit = stateOfVisit('conversation', () => ({ shown: new Map<string, Shown>(), asked: 0, painted: 0 }));
+const visit = stateOfVisit('conversation', () => ({ shown: new Map<string, Shown>(), begin: readsInOrder() }));
 /** Sign-ins begun in this window, by request id. Only after these, the agent gets the account without another click. */
 const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();
@@ -57,14 +58,13 @@ export function startAccessRequests() {
 export async function loadRequests(): Promise<boolean> {
   if (!place.conversationId) return false;
   const askedIn = visit();
-  const turn = ++askedIn.asked;
+  const isWanted = askedIn.begin();
   refreshLater();
   const answer = await qv2OfOpenBusiness()
     .listRequests(place.agentId, place.conversationId)
     .catch(() => undefined);
   if (!answer || askedIn !== visit()) return false;
-  if (turn > askedIn.painted) paintList(answer.requests);
-  askedIn.painted = Math.max(turn, askedIn.painted);
+  if (isWanted()) paintList(answer.requests);
   return true;
 }
 
@@ -167,7 +167,7 @@ async function dismiss(shown: Shown) {
   if (shown.view.stage !== 'ended') return;
   // if the platform lists the request again, its card comes back; lists that were asked for before now are ignored
   decidedIn.shown.delete(id);
-  decidedIn.painted = decidedIn.asked;
+  decidedIn.begin()();
 }
 
 async function decide(

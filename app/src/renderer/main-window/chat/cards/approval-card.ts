@@ -1,5 +1,6 @@
 // One card for each action in the open conversation that the platform does only after the owner's approval.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
+import { newest } from '../../../../shared/late-answers.ts';
 import type { PendingApproval } from '../../../../shared/records/waiting.ts';
 import { approvalIn } from '../../../../shared/run-events.ts';
 import { el } from '../../../shared/element.ts';
@@ -52,7 +53,7 @@ type ApprovalCard = ReturnType<typeof approvalCard>;
 const decidedHere = new Set<string>();
 const visit = stateOfVisit('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
-  readings: 0,
+  beginReading: newest(),
   /** The approval that the owner came for. `hasWaited` says whether they have pressed nothing since. */
   sought: undefined as { approval: PendingApproval; hasWaited(): boolean } | undefined,
   /** Whether approvals of this conversation have no card yet. */
@@ -121,10 +122,10 @@ const notRead = { listed: undefined, isWhole: false };
 async function refreshApprovals(): Promise<void> {
   if (!place.agentId) return;
   const askedIn = visit();
-  const reading = ++askedIn.readings;
+  const isWanted = askedIn.beginReading();
   const drawnBefore = [...askedIn.cards];
   const { listed, isWhole } = await readApprovals(place.agentId).catch(() => notRead);
-  if (askedIn !== visit() || reading !== askedIn.readings || !Array.isArray(listed)) return;
+  if (askedIn !== visit() || !isWanted() || !Array.isArray(listed)) return;
 
   const here = listed.filter(
     (approval) =>

@@ -1,7 +1,7 @@
 // The open agent's conversations: reading the list from the platform, and changing it.
+import { readsInOrder } from '../../../../shared/late-answers.ts';
 import type { ConversationPatch, ConversationSummary } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { readsInOrder } from '../../../shared/reads-in-order.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { conversationWaitsHere } from '../../ground/notices/index.ts';

@@ -1,4 +1,5 @@
 // The panel over the chat that lists the open agent's conversations.
+import { newest } from '../../../../shared/late-answers.ts';
 import { onOutdated } from '../../../shared/outdated.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -29,7 +30,7 @@ const refreshEveryMs = 6000;
 let actions: RowActions;
 let convRefreshTimer: number | undefined;
 let lastRunId = '';
-let loads = 0;
+const beginLoad = newest();
 /** How far reading the list has come since the panel was opened. */
 let reading: 'under way' | 'done' | { failure: unknown } = 'under way';
 
@@ -97,12 +98,12 @@ function setShown(shown: boolean) {
 
 /** Reads the list for the open panel. Meanwhile the known conversations are shown. */
 async function loadConversationPanel() {
-  const own = ++loads;
+  const isWanted = beginLoad();
   reading = 'under way';
   $('conv-panel').focus();
   renderConversations();
   const outcome = await readListAndGroups();
-  if (own !== loads) return;
+  if (!isWanted()) return;
   reading = outcome;
   renderConversations();
   scheduleConversationRefresh();

@@ -1,5 +1,6 @@
 // Searches the conversations of one agent or of all. While there is a query, its results replace the list.
 import { cut } from '../../../../shared/cut.ts';
+import { newest } from '../../../../shared/late-answers.ts';
 import { plainLine } from '../../../../shared/plain-line.ts';
 import type { ConversationSearchHit } from '../../../../shared/records/chat.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
@@ -24,8 +25,7 @@ const pauseMs = 300;
 let neighbours: Neighbours;
 let convSearchAll = false;
 let convSearchTimer: number | undefined;
-/** Grows with every search, so that the results of an earlier one are ignored. */
-let searches = 0;
+const begin = newest();
 
 const box = () => $<HTMLInputElement>('conv-search');
 const query = () => box().value.trim();
@@ -68,7 +68,7 @@ function paintScope() {
 
 function dropSearch() {
   clearTimeout(convSearchTimer);
-  searches++;
+  begin(); // the results of a search still under way no longer count
 }
 
 function searchSoon() {
@@ -78,10 +78,10 @@ function searchSoon() {
 }
 
 async function search() {
-  const own = searches;
+  const isWanted = begin();
   $('conv-list').replaceChildren(loadingNote());
   const found = await findRows().catch((failure) => [conversationLoadError(failure, searchAgain)]);
-  if (own === searches) $('conv-list').replaceChildren(...found);
+  if (isWanted()) $('conv-list').replaceChildren(...found);
 }
 
 async function findRows() {

@@ -1,4 +1,5 @@
 // Everything that was made in the open conversation: a count in the chat's head, and the cards.
+import { newest } from '../../../../shared/late-answers.ts';
 import type { Artifact, ArtifactList } from '../../../../shared/records/media.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { $, el } from '../../../shared/element.ts';
@@ -11,7 +12,7 @@ import { readArtifacts } from '../run/index.ts';
 import { artifactCard } from './artifact-card.ts';
 import { distinctArtifacts } from './distinct-artifacts.ts';
 
-let newestReading = 0;
+const begin = newest();
 
 export function startGallery() {
   $('btn-artifacts').onclick = VIEW_REFRESH.artifacts_title = openArtifacts;
@@ -53,8 +54,8 @@ function followConversation() {
 const askPlatform = () => qv2OfOpenBusiness().listArtifacts(place.agentId, place.conversationId);
 
 async function paintFrom(read: () => Promise<ArtifactList | null>) {
-  const [here, reading] = [stillHere('conversation'), ++newestReading];
-  const isWanted = () => here() && reading === newestReading;
+  const [here, isNewest] = [stillHere('conversation'), begin()];
+  const isWanted = () => here() && isNewest();
   try {
     const list = await read();
     if (!list || !isWanted()) return;

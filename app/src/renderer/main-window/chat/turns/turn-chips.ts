@@ -1,4 +1,5 @@
 // Small buttons under each answer, which count its turn's files, pages and steps and open them beside the chat.
+import { newest } from '../../../../shared/late-answers.ts';
 import type { Artifact } from '../../../../shared/records/media.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -21,7 +22,7 @@ interface Chips {
 const held = stateOfVisit('conversation', () => ({
   runs: [] as LoggedRun[],
   artifacts: [] as Artifact[],
-  loads: 0,
+  begin: newest(),
   drawn: new Map<MessageRow, Chips>(),
 }));
 
@@ -33,9 +34,9 @@ export function startTurnChips() {
 
 async function loadTurnChips() {
   const mine = held();
-  const load = ++mine.loads;
+  const isWanted = mine.begin();
   const [runs, made] = await Promise.all([readLoggedRuns(), readArtifacts()]);
-  if (mine !== held() || load !== mine.loads) return;
+  if (mine !== held() || !isWanted()) return;
   mine.runs = runs ?? [];
   mine.artifacts = distinctArtifacts(made?.artifacts ?? []);
   paintTurnChips();

@@ -1,4 +1,5 @@
 // One changed file in the pane: its head with the undo button, and its lines once it is unfolded.
+import { newest } from '../../../../shared/late-answers.ts';
 import type { WorkChange } from '../../../../shared/records/work.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -45,17 +46,17 @@ export function fileRow(file: WorkChange) {
   element.dataset.change = file.id;
   element.append(head, lines);
   element.ontoggle = readLines;
-  let newestReading = 0;
+  const begin = newest();
   let drawn = '';
 
   async function readLines() {
     if (!element.open) return;
     if (!drawn) lines.replaceChildren(loadingNote());
-    const own = ++newestReading;
+    const isWanted = begin();
     const difference = await answerOf(qv2.workDifference(place.agentId, place.conversationId, file.id));
     const next = JSON.stringify(difference);
     const isWriting = lines.querySelector('.wd-remark');
-    if (own !== newestReading || next === drawn || isWriting) return;
+    if (!isWanted() || next === drawn || isWriting) return;
     drawn = next;
     lines.replaceChildren(fileLines(file, difference));
   }

@@ -1,5 +1,6 @@
 // Where the open conversation works and what it changed: the window's copy of what the main process keeps.
 import { kindsIn } from '../../../../shared/action-kinds.ts';
+import { newest } from '../../../../shared/late-answers.ts';
 import type { WorkAnswer, WorkChanges, WorkView } from '../../../../shared/records/work.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -28,7 +29,7 @@ let view = noPlace;
 let changes: WorkChanges | null = null;
 /** The conversation that `view` and `changes` belong to. */
 let shownFor = openPlaceKeys();
-let newestRefresh = 0;
+const begin = newest();
 let soon: ReturnType<typeof setTimeout> | undefined;
 
 export const workView = (): Readonly<WorkView> => view;
@@ -71,12 +72,12 @@ function empty() {
 
 /** Reads again where the conversation works and what it changed there. Never throws. */
 export async function refresh() {
-  const own = ++newestRefresh;
+  const isWanted = begin();
   const { agentId, conversationId } = openPlaceKeys();
   if (!agentId) return;
 
   const seen = await answerOf(qv2.workView(agentId, conversationId));
-  if (own !== newestRefresh) return;
+  if (!isWanted()) return;
   // tells the listeners about the folder before the changes are read, as comparing the files may take a while
   if (seen && JSON.stringify(seen) !== JSON.stringify(view)) {
     view = seen;
@@ -84,7 +85,7 @@ export async function refresh() {
   }
 
   const compared = conversationId ? await answerOf(qv2.workChanges(agentId, conversationId)) : null;
-  if (own !== newestRefresh) return;
+  if (!isWanted()) return;
   changes = compared ?? noChanges;
   changed.tell();
 }

@@ -1,4 +1,5 @@
 // What the platform knows about the open conversation's work, read only while the pane about this work is visible.
+import { newest } from '../../../../shared/late-answers.ts';
 import type { ConnectionInstance } from '../../../../shared/records/connection.ts';
 import type { Artifact } from '../../../../shared/records/media.ts';
 import type { RunSummary } from '../../../../shared/run-events.ts';
@@ -19,7 +20,7 @@ interface Surroundings {
 const lookAgainMs = 8000;
 
 const arrived = listeners();
-let newestLook = 0;
+const begin = newest();
 let next: ReturnType<typeof setTimeout> | undefined;
 
 export const surroundings = stateOfVisit('conversation', (): Surroundings => ({}));
@@ -34,12 +35,12 @@ export function startSurroundings() {
 async function look() {
   const ours = qv2OfOpenBusiness();
   clearTimeout(next);
-  const own = ++newestLook;
+  const isWanted = begin();
   const { agentId, conversationId } = place;
   if (!agentId || !sidePane.shows('work')) return;
 
   function take(part: Surroundings) {
-    if (own !== newestLook) return;
+    if (!isWanted()) return;
     Object.assign(surroundings(), part);
     arrived.tell();
   }
@@ -54,5 +55,5 @@ async function look() {
         .listArtifacts(agentId, conversationId)
         .then(({ artifacts }) => take({ made: distinctArtifacts(artifacts) })),
   ]);
-  if (own === newestLook) next = setTimeout(look, lookAgainMs);
+  if (isWanted()) next = setTimeout(look, lookAgainMs);
 }

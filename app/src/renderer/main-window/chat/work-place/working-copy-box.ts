@@ -1,4 +1,5 @@
 // The conversation's private copy of its folder: what changed only there, bringing it to the folder, closing the copy.
+import { newest } from '../../../../shared/late-answers.ts';
 import type { CopyComparison, CopyState } from '../../../../shared/records/work.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -38,15 +39,15 @@ export function copyBox(folder: string) {
     facts,
     buttons,
   );
-  let newestReading = 0;
+  const begin = newest();
   let drawn = '';
 
   async function paint() {
-    const own = ++newestReading;
+    const isWanted = begin();
     const state = await qv2
       .workCopyState(place.agentId, place.conversationId)
       .catch((failure: Error) => ({ error: failure.message }));
-    if (own !== newestReading || !state || JSON.stringify(state) === drawn) return;
+    if (!isWanted() || !state || JSON.stringify(state) === drawn) return;
     drawn = JSON.stringify(state);
     close.startOver(); // a first click on "close" was about the earlier state: it no longer counts
     bring.classList.toggle('hidden', 'error' in state || !hasWork(state));

@@ -1,5 +1,6 @@
 // The data behind the settings' rows, read again whenever the settings open. The rows are locked until it's read.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
+import { newest } from '../../../../shared/late-answers.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 
@@ -30,10 +31,10 @@ export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
   const changed = listeners();
   let value: Value | undefined;
   let state: ReadState = { is: 'waiting' };
-  let turn = 0;
+  const begin = newest();
 
   function become(next: ReadState) {
-    turn++;
+    begin(); // a read still under way no longer counts
     state = next;
     changed.tell();
   }
@@ -44,12 +45,12 @@ export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
   }
 
   async function readAgain() {
-    const mine = ++turn;
+    const isWanted = begin();
     try {
       const next = await read();
-      if (mine === turn) take(next);
+      if (isWanted()) take(next);
     } catch (failure) {
-      if (mine === turn) become({ is: 'failed', failure });
+      if (isWanted()) become({ is: 'failed', failure });
     }
   }
 

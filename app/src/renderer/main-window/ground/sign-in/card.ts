@@ -1,4 +1,5 @@
 // The sign-in view shows either the card with the ways to sign in, or the code to confirm in the browser.
+import { newest } from '../../../../shared/late-answers.ts';
 import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
@@ -40,12 +41,11 @@ export function sayLoginError(sentence: () => string) {
   localize($('login-error'), sentence);
 }
 
-let latest = 0;
+const begin = newest();
 
 /** Prepares the card for a new attempt. The returned function tells whether this attempt is still the latest one. */
 export function newAttempt() {
-  const mine = ++latest;
   showCard();
   sayLoginError(() => '');
-  return () => mine === latest;
+  return begin();
 }

@@ -1,5 +1,6 @@
 // The panel of all businesses. The panel's rows are kept by id, so updates don't disturb what the owner does in them.
 import './all-businesses.css';
+import { newest } from '../../../../shared/late-answers.ts';
 import type { BusinessStanding, BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -36,7 +37,7 @@ const NEEDS = 5;
 let overview: BusinessStanding[] | undefined;
 /** The unfolded parts: `needs`, `older`, `quiet`, and ids of businesses. */
 const opened = new Set<string>();
-let readings = 0;
+const beginReading = newest();
 let saves = 0;
 /** Redraws the open panel; undefined while it is closed. */
 let repaint: (() => void) | undefined;
@@ -147,13 +148,13 @@ function onSaved() {
 export function businessesChanged() {
   if (currentView() === 'biz_title') return refreshPanel();
   overview = undefined;
-  readings++;
+  beginReading(); // a read still under way no longer counts
 }
 
 async function readOverview(): Promise<void> {
-  const [own, savesBefore] = [++readings, saves];
+  const [isWanted, savesBefore] = [beginReading(), saves];
   const answer = await qv2.businessAll();
-  if (own !== readings) return;
+  if (!isWanted()) return;
   // reads again if the owner has saved something meanwhile, because the answer may be older than the save
   if (saves !== savesBefore) return readOverview();
   // changes the known records in place, so that a save still under way changes the record that is shown

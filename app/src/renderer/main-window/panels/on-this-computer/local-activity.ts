@@ -1,5 +1,6 @@
 // The panel with the restore points and the activity log. Updates never move rows that the owner is using.
 import './local-activity.css';
+import { newest } from '../../../../shared/late-answers.ts';
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
 import type { CheckpointSummary } from '../../../../shared/records/restore.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -72,7 +73,7 @@ export function openLocalActivity(onlyAgent = false) {
   bar.append(filterTabs(readAfresh), news);
   body.append(bar, lists);
 
-  let latestRead = 0;
+  const begin = newest();
   /** True if the owner asked for this read, whose rows are then shown at once. */
   let isAwaited = true;
 
@@ -82,14 +83,14 @@ export function openLocalActivity(onlyAgent = false) {
   }
 
   async function read() {
-    const thisRead = ++latestRead;
+    const isWanted = begin();
     const agentId = activityOnlyAgent ? place.agentId : '';
     const [saved, logged] = await Promise.allSettled([
       qv2.checkpointList(),
       qv2.activityList({ limit: MOST_ROWS, agentId }),
       loading.isConnected && framePainted(),
     ]);
-    if (thisRead !== latestRead || !body.isConnected) return;
+    if (!isWanted() || !body.isConnected) return;
     loading.remove();
     if (saved.status === 'fulfilled') {
       allPoints = saved.value.points;

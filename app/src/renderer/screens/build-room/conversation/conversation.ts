@@ -1,5 +1,6 @@
 // One open conversation, with everything that follows its progress. Opening another conversation creates a new object,
 // so that what the platform sends late can't reach the wrong conversation.
+import { readsInOrder } from '../../../../shared/late-answers.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { errorText, lifeOf, readFailure } from '../../host/index.ts';
 import { inOwnersWords } from '../model/event-words.ts';
@@ -94,10 +95,9 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     void followNews(core, runs);
   }
 
-  let begun = 0;
-  let newest = 0;
+  const begin = readsInOrder();
   async function read() {
-    const own = ++begun;
+    const isWanted = begin();
     let opening: Opening;
     try {
       opening = await core.whileOpen(room.routes.open(state.id));
@@ -111,8 +111,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
       core.changed();
       return false;
     }
-    if (own < newest) return true; // a later read was answered first
-    newest = own;
+    if (!isWanted()) return true;
     state.isLoading = false;
     state.trouble = '';
     room.agentId = opening.agentId || room.agentId;

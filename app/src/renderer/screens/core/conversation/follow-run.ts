@@ -87,9 +87,9 @@ interface Events {
 
 export function runFollower(parts: Parts, events: Events) {
   const { ctx, calls, thread, plans, team, approvals, voice, manager, conversation } = parts;
-  let newest = 0;
-  /** `newest` numbers the requests that the owner types. This is the number of the one being followed; 0 if none is. */
-  let followed = 0;
+  const begin = ctx.newest();
+  /** The `isWanted` of the run that is followed for a request that the owner typed; undefined if there is none. */
+  let followed: (() => boolean) | undefined;
   /** Whether a newer request is being sent. If it is refused, the events of the followed request show again. */
   let isAside = false;
   /** Ids of answers that were shown. Two requests may end with the same answer. */
@@ -97,12 +97,11 @@ export function runFollower(parts: Parts, events: Events) {
 
   async function follow(run: string, since: number, options: FollowOptions = {}) {
     const { isLive = false } = options;
-    const own = isLive ? 0 : ++newest;
+    const isWanted = isLive ? () => !ctx.signal.aborted : begin();
     if (!isLive) {
-      followed = own;
+      followed = isWanted;
       isAside = false;
     }
-    const isWanted = () => (isLive || own === newest) && !ctx.signal.aborted;
     const began = Date.now();
     const reading = readingOf();
 
@@ -125,14 +124,14 @@ export function runFollower(parts: Parts, events: Events) {
         if (question?.text) {
           plans.drop();
           tellAnswer(question);
-          followed = 0;
+          followed = undefined;
           return;
         }
       }
       if (pausedNow && !voice.isLive()) thread.setMode('idle');
       await wait(Date.now() - began < BRISK_MS ? 450 : 1100);
     }
-    if (own === followed) followed = 0;
+    if (followed === isWanted) followed = undefined;
   }
 
   const wait = (ms: number) => new Promise<void>((next) => ctx.later(ms, next));
@@ -255,7 +254,7 @@ export function runFollower(parts: Parts, events: Events) {
     { isLive = false, isApproved = false }: FollowOptions,
     isWanted: () => boolean,
   ) {
-    if (!isLive) followed = 0;
+    if (!isLive) followed = undefined;
     // the run may have changed what the window lists, such as its businesses
     window.dispatchEvent(new Event('desktop-run-ended'));
     plans.drop();
@@ -311,8 +310,8 @@ export function runFollower(parts: Parts, events: Events) {
     follow,
     /** Stops following the request that the owner typed. Requests in a live voice conversation are still followed. */
     leave() {
-      newest++;
-      followed = 0;
+      begin();
+      followed = undefined;
       isAside = false;
     },
     /** Hides the events of the followed request until `resume` is called, or until a newer request is followed. */
@@ -320,7 +319,7 @@ export function runFollower(parts: Parts, events: Events) {
     /** Call this when the newer request was refused. Returns whether an earlier one is still at work. */
     resume() {
       isAside = false;
-      return followed > 0;
+      return followed !== undefined;
     },
   };
 }

@@ -1,4 +1,5 @@
 // The state of one item under review: the platform's data, and what the owner has chosen to see.
+import { readsInOrder } from '../../../../shared/late-answers.ts';
 import { errorText, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -14,12 +15,12 @@ export type Review = ReturnType<typeof openReview>;
 
 export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () => void) {
   const { calls } = hub;
-  const isWanted = ctx.newest()();
+  const isOpen = ctx.newest()();
+  const begin = readsInOrder();
   const chosen: Chosen = { version: '', comment: '', filter: 'open' };
   /** The id of the newest version that the owner has seen or was told about. */
   let lastSeen = '';
   let stylesOf = '';
-  let [begun, answered] = [0, 0];
   const state = {
     detail: undefined as ItemDetail | undefined,
     trouble: '',
@@ -29,12 +30,11 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
   };
 
   async function load(): Promise<ItemDetail | undefined> {
-    const turn = ++begun;
+    const isWanted = begin();
     try {
       const detail = await calls.item(id);
-      if (!isWanted()) return undefined;
-      if (turn < answered) return state.detail; // ignores a request that was answered after a newer one
-      answered = turn;
+      if (!isOpen()) return undefined;
+      if (!isWanted()) return state.detail;
       state.detail = detail;
       state.trouble = '';
       lookForNewVersion(detail);
@@ -42,7 +42,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
       draw();
       return detail;
     } catch (failure) {
-      if (!isWanted()) return undefined;
+      if (!isOpen()) return undefined;
       state.trouble = errorText(failure, t('genericError'));
       if (!state.detail) draw(); // if older data is shown, it stays until the next poll
       return undefined;
@@ -63,7 +63,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     if (stylesOf === business) return;
     stylesOf = business;
     const styles = await calls.styles(business).catch(() => []);
-    if (!isWanted() || stylesOf !== business) return;
+    if (!isOpen() || stylesOf !== business) return;
     state.styles = styles;
     draw();
   }

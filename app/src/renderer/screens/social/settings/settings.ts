@@ -1,5 +1,6 @@
 // The hub's settings: its time zone, automatic publishing, and updates by WhatsApp.
 import './settings.css';
+import { newest } from '../../../../shared/late-answers.ts';
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { failureLine, labelled, makeToggle } from '../../../controls/fields.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
@@ -106,14 +107,14 @@ export function settingsSheet(hub: Hub): OpenDialog {
     paint();
   }
 
-  let turns = 0;
+  const begin = newest();
   /** Turns a WhatsApp notification on or off. Returns whether that worked. */
   async function turn(update: Update, isOn: boolean): Promise<boolean> {
-    const own = ++turns;
+    const isNewest = begin();
     try {
       const told = await calls.changeUpdate({ [update]: isOn });
       // an answer to an earlier press may lack what was pressed since
-      updates = { ...updates!, [update]: isOn, ...(own === turns && told) };
+      updates = { ...updates!, [update]: isOn, ...(isNewest() && told) };
       return true;
     } catch (failure) {
       if (readFailure(failure).code !== 'phone_not_verified') fail(failure);

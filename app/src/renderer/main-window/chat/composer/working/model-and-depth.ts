@@ -1,5 +1,6 @@
 // The open agent's model and thinking depth, which the platform stores for each agent.
 import type { BusinessCalls } from '../../../../../shared/channels.ts';
+import { newest } from '../../../../../shared/late-answers.ts';
 import type { Depth, ModelChoice } from '../../../../../shared/records/agent.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
@@ -12,13 +13,11 @@ import { addToSend } from '../send-text.ts';
 export const DEPTHS = ['fast', 'normal', 'deep'] as const;
 
 const changed = listeners();
-/**
- * What is known of the agent's model. `turn` grows with each read and choice: a slow read can't undo a choice. Choices
- * are sent one after another (`last`), so that the last one wins.
- */
+/** What is known of the agent's model. Choices are sent one after another (`last`), so that the last one wins. */
 const known = stateOfVisit('agent', () => ({
   choice: {} as ModelChoice,
-  turn: 0,
+  wasAsked: false,
+  begin: newest(),
   last: Promise.resolve() as Promise<unknown>,
 }));
 
@@ -26,7 +25,7 @@ export const onModelChanged = changed.add;
 
 export function startModelAndDepth() {
   onPlace('entered', () => {
-    if (known().turn) return;
+    if (known().wasAsked) return;
     changed.tell();
     void refreshModel();
   });
@@ -52,10 +51,11 @@ export async function refreshModel() {
   const { agentId } = place;
   if (!agentId) return;
   const own = known();
-  const turn = ++own.turn;
+  own.wasAsked = true;
+  const isWanted = own.begin();
   ours.composerSkills(agentId, lookupLanguage()).catch(() => {}); // loads the skills in advance, for the first "/"
   const choice = await ours.composerModel(agentId).catch(() => undefined);
-  if (!choice || turn !== own.turn) return;
+  if (!choice || !isWanted()) return;
   own.choice = choice;
   changed.tell();
 }
@@ -81,7 +81,7 @@ async function choose(
   try {
     const chosen = await answered;
     own.choice = { ...own.choice, ...chosen };
-    own.turn++;
+    own.begin(); // a slow read doesn't undo the choice
     changed.tell();
     if (here()) sayAside(() => t(doneWords));
   } catch (failure) {

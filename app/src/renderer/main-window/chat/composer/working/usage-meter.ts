@@ -1,4 +1,5 @@
 // The messages and credits that the open conversation has used, and its continuation in a new one from a summary.
+import { newest } from '../../../../../shared/late-answers.ts';
 import type { ConversationUsage } from '../../../../../shared/records/chat.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { isUnderWay, once } from '../../../../shared/under-way.ts';
@@ -15,7 +16,7 @@ const countedAfter = 1500;
 
 const visit = stateOfVisit('conversation', () => ({
   usage: undefined as ConversationUsage | undefined,
-  readings: 0,
+  begin: newest(),
 }));
 
 let loadIntoChat: (agentId: string, conversationId: string) => Promise<void>;
@@ -45,11 +46,11 @@ export function shownUsage() {
 export async function refreshUsage() {
   if (!place.conversationId) return;
   const own = visit();
-  const reading = ++own.readings;
+  const isWanted = own.begin();
   const usage = await qv2OfOpenBusiness()
     .composerUsage(place.agentId, place.conversationId)
     .catch(() => undefined);
-  if (reading === own.readings) own.usage = usage;
+  if (isWanted()) own.usage = usage;
 }
 
 /** Identifies the work of `continueInNew`, so that it still shows as running after the conversation is reopened. */
