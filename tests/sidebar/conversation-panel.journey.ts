@@ -60,15 +60,16 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
     .poll(() => platform.requests(change).at(-1)?.body)
     .toEqual({ group: 'g_visits', pinned: false });
 
-  // the second name is sent after the first, so that it stays
+  // each name is sent after the one before it, also the one that the list still shows
   const letFirstCome = holdNext(app, change);
   await page.locator(gardenRow(1)).focus();
-  for (const name of ['First', 'Second']) {
+  for (const name of ['First', 'Second', 'The Cohens']) {
     await page.keyboard.press('F2');
     await page.keyboard.type(`${name}\n`);
   }
   letFirstCome();
-  await app.text(`${gardenRow(1)} .conv-title`).toBe('Second');
+  await expect.poll(() => platform.requests(change).at(-1)?.body).toEqual({ title: 'The Cohens' });
+  await app.text(`${gardenRow(1)} .conv-title`).toBe('The Cohens');
 
   const refusal = gate();
   platform.answer(change, { status: 403, until: refusal.opened, times: 1 });

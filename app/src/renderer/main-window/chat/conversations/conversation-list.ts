@@ -15,6 +15,8 @@ const sentChanges = stateOfVisit('agent', () => ({
   beginRead: readsInOrder(),
   /** The last change of each conversation, by its id. The next one waits for its answer, so that the last one wins. */
   last: new Map<string, Promise<unknown>>(),
+  /** The title that the owner has given last, by the conversation's id. It shows once the platform has answered. */
+  titles: new Map<string, string>(),
   /** Changes that move a conversation to another section, by its id. They show before the platform has answered. */
   moves: new Map<string, ConversationPatch>(),
   /** What the owner has read. A list that was requested before the platform's answer may still call it unread. */
@@ -37,6 +39,10 @@ export function listedConversations(): ConversationSummary[] {
 }
 
 export const listedConversation = (id: string) => listedConversations().find((conv) => conv.id === id);
+
+/** The title that the owner means the conversation to have, even if the platform hasn't answered yet. */
+export const wantedTitle = (id: string) =>
+  sentChanges().titles.get(id) ?? listedConversation(id)?.title ?? '';
 
 /** Reads the open agent's newest conversations, newest first, and keeps them in the window's state. */
 export async function readConversations(): Promise<ConversationSummary[]> {
@@ -65,7 +71,8 @@ export async function changeConversation(
   patch: ConversationPatch,
   { own, agentId } = listedOf(),
 ): Promise<boolean> {
-  const { last } = sentChanges();
+  const { last, titles } = sentChanges();
+  if (patch.title) titles.set(id, patch.title);
   const answered = Promise.resolve(last.get(id)).then(() => own.updateConversation(agentId, id, patch));
   last.set(
     id,
@@ -80,6 +87,7 @@ export async function changeConversation(
     return false;
   } finally {
     if (sentChanges().moves.get(id) === patch) sentChanges().moves.delete(id);
+    if (titles.get(id) === patch.title) titles.delete(id);
     changed.tell();
   }
 }

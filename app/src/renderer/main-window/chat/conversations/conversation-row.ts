@@ -10,7 +10,13 @@ import { relTime } from '../../../words/relative-time.ts';
 import { runChannelText } from '../../../words/run-words.ts';
 import { place } from '../../ground/place/index.ts';
 import { sidebarGroups } from './conversation-groups.ts';
-import { changeConversation, listedConversation, listedOf, moveConversationTo } from './conversation-list.ts';
+import {
+  changeConversation,
+  listedConversation,
+  listedOf,
+  moveConversationTo,
+  wantedTitle,
+} from './conversation-list.ts';
 import { groupOf } from './conversation-sections.ts';
 
 export const DRAG_TYPE = 'application/x-qv-conversation';
@@ -112,7 +118,7 @@ function groupMenuEntries(conv: ConversationSummary): MenuItem[] {
 
 async function renameConversation(id: string, title: HTMLElement) {
   const listed = listedOf();
-  const value = listedConversation(id)?.title ?? '';
+  const value = wantedTitle(id);
   const name = await askName(title, { value, prompt: t('nav_rename_prompt'), maxLength: 200 });
   if (name && name !== value) await changeConversation(id, { title: name }, listed);
 }
