@@ -7,8 +7,8 @@ const CONTROL = `${BUTTON}, input, select, label, [role=option], [role=switch]`;
 /** Marks controls, or a box of them, where each quick click counts: a stepper, a pager, zoom or undo. */
 const EACH_COUNTS = '[data-each-click]';
 const TEXT = 'input, textarea, [contenteditable]';
-/** The longest pause between two keys of somebody who is writing. */
-const WRITING_MS = 500;
+/** How long the owner may go on writing before they see that a dialog has opened. */
+const UNSEEN_MS = 500;
 
 const told = listeners<HTMLElement | undefined>();
 
@@ -21,30 +21,32 @@ export const onPress = told.add;
  * Start it once per page. The second half of a double click does nothing on a button, link or tab: it would repeat the
  * action, or press a control that has just appeared under the pointer. On a switch or a field it counts only if the
  * first half hit the same control. A held key counts once. If a dialog opens while the owner is writing elsewhere, such
- * as the refusal of something earlier, the keys that were meant for the text don't answer it.
+ * as the refusal of something earlier, the rest of the text doesn't answer it.
  */
 export function startClickGuard() {
   const target = (event: Event) => event.target as Element;
   const options = { capture: true };
   let pressed: HTMLElement | undefined;
-  /** The text that the owner is writing, and when they last pressed a key for it. */
-  let written: { field: Element; at: number } | undefined;
+  /** The text field that got the last press, if that was a letter. */
+  let written: Element | undefined;
+  /** A dialog that opened then, so that the owner can't have asked for it, and when they will have seen it. */
+  let unasked: { dialog: Element; seenAt: number } | undefined;
 
-  /** Whether a dialog has taken the focus from a text while the owner was writing it, and gets its next key. */
+  /** Whether the owner has pressed this key for the text that they are writing, and an unasked dialog gets it. */
   function isMeantForText(event: KeyboardEvent): boolean {
-    const { key = '', timeStamp: at } = event; // no key if a suggestion was chosen in a field
+    const { key = '', timeStamp } = event; // no key if a suggestion was chosen in a field
     if (key === 'Shift') return false;
     const field = target(event);
-    const dialog = field.closest('dialog');
     // a shortcut may open a dialog, which gets the keys after it; `held-keys.ts` presses those that came too early
     const isPlain = event.isTrusted && !event.ctrlKey && !event.metaKey && !event.altKey;
     const writes = isPlain && key.length === 1;
-    const isLate = written && at - written.at < WRITING_MS && dialog && !dialog.contains(written.field);
-    if (written && isLate && (writes || (isPlain && key === 'Enter'))) {
-      written.at = at;
+    const isUnseen = unasked?.dialog.contains(field) && timeStamp < unasked.seenAt;
+    if (unasked && isUnseen && (writes || (isPlain && key === 'Enter'))) {
+      unasked.seenAt = timeStamp + UNSEEN_MS;
       return true;
     }
-    written = writes && field.matches(TEXT) ? { field, at } : undefined;
+    unasked = undefined;
+    written = writes && field.matches(TEXT) ? field : undefined;
     return false;
   }
 
@@ -63,9 +65,19 @@ export function startClickGuard() {
     options,
   );
   window.addEventListener(
+    'beforetoggle',
+    (event) => {
+      const dialog = target(event);
+      if (event.newState !== 'open' || dialog.localName !== 'dialog') return;
+      const isElsewhere = written && !dialog.contains(written);
+      unasked = isElsewhere ? { dialog, seenAt: event.timeStamp + UNSEEN_MS } : undefined;
+    },
+    options,
+  );
+  window.addEventListener(
     'mousedown',
     (press) => {
-      written = undefined;
+      written = unasked = undefined;
       // if the first half of a double click has opened a dialog, the second half mustn't select a word in it
       if (press.detail > 1 && target(press) instanceof HTMLDialogElement) press.preventDefault();
     },

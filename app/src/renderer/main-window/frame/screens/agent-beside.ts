@@ -1,8 +1,9 @@
 // Opens the agent that belongs beside a screen.
 import type { ScreenRow } from '../../../screens/registry.ts';
+import { $ } from '../../../shared/element.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { firstAgentId, loadSidebar } from '../../chat/agents/index.ts';
-import { boxDraft } from '../../chat/composer/index.ts';
 import { loadIntoChat } from '../../chat/conversations/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -17,10 +18,10 @@ const listedAgents = () => state.roster.agents.map(({ agent }) => agent);
 export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => boolean) {
   if (!state.roster.read) await loadSidebar({ quiet: true });
   if (!isStillOpen()) return;
-  const { text } = boxDraft();
+  const hasWaited = ownerWaits({ within: $('composer') });
   const sameAgent = stillHere('agent');
   const agentId = await screenAgent(screen);
-  if (!isStillOpen() || !sameAgent() || boxDraft().text !== text) return;
+  if (!hasWaited() || !isStillOpen() || !sameAgent()) return;
   if (agentId && agentId !== place.agentId) await loadIntoChat(agentId);
   else await ensureChatAgent();
 }
