@@ -1,7 +1,7 @@
 // Finds the lines in which two texts differ, by Myers's shortest edit script. The search is limited, so that it stays
 // fast for texts that have little in common.
 import { cut } from '../shared/cut.ts';
-import type { DiffHunk, DiffLine, LineDiff } from '../shared/line-diff.ts';
+import { commonEnds, type DiffHunk, type DiffLine, type LineDiff } from '../shared/line-diff.ts';
 
 const MAX_EDITS = 800;
 
@@ -32,16 +32,6 @@ export function diffText({ hunks }: LineDiff, limit = 6000): string {
     }
   }
   return whole;
-}
-
-/** The number of equal lines at the start (`head`) and at the end (`tail`). The two parts never overlap. */
-export function commonEnds(a: readonly string[], b: readonly string[]) {
-  const shorter = Math.min(a.length, b.length);
-  let head = 0;
-  while (head < shorter && a[head] === b[head]) head++;
-  let tail = 0;
-  while (tail < shorter - head && a[a.length - 1 - tail] === b[b.length - 1 - tail]) tail++;
-  return { head, tail };
 }
 
 function linesOf(text: MaybeText): string[] {

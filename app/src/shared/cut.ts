@@ -7,4 +7,4 @@ export function cut(value: unknown, most: number): string {
 }
 
 /** Like `cut`, with "…" at the end of a text that was too long. */
-export const shortened = (text: string, most: number) => (text.length > most ? `${cut(text, most)}…` : text);
+export const shortened = (text = '', most: number) => (text.length > most ? `${cut(text, most)}…` : text);

@@ -7,5 +7,11 @@ test('an answer counts only while no newer one is asked for, or none has been sh
   expect([firstAsked(), lastAsked()]).toEqual([false, true]);
 
   const [first, second, third] = [read(), read(), read()];
-  expect([first(), third({ shows: false }), second(), first(), third()]).toEqual([true, true, true, false, true]);
+  expect([first(), third({ shows: false }), second(), first(), third()]).toEqual([
+    true,
+    true,
+    true,
+    false,
+    true,
+  ]);
 });

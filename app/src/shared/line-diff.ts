@@ -1,4 +1,4 @@
-// The types of a line-by-line difference between two texts.
+// What a line-by-line difference between two texts consists of.
 
 export interface LineDiff {
   added: number;
@@ -24,4 +24,14 @@ export interface DiffLine {
   o?: number;
   /** The line's number in the new text. Missing for a removed line. */
   n?: number;
+}
+
+/** The number of equal lines at the start (`head`) and at the end (`tail`). The two parts never overlap. */
+export function commonEnds(a: readonly string[], b: readonly string[]) {
+  const shorter = Math.min(a.length, b.length);
+  let head = 0;
+  while (head < shorter && a[head] === b[head]) head++;
+  let tail = 0;
+  while (tail < shorter - head && a[a.length - 1 - tail] === b[b.length - 1 - tail]) tail++;
+  return { head, tail };
 }

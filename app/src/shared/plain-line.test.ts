@@ -7,8 +7,8 @@ test.each([
     'Week 12 Sales are up, see the report.',
   ],
   ['Run:\n```sh\nmake\n```\nthen `ls` ![a chart](c.png)', 'Run: then ls a chart'],
-  ['> said\n- one\n  * *two*\n+ __three__', 'said one two three'],
-  ['2 * 3 * 4, a*b*c, order_no_7, -5', '2 * 3 * 4, a*b*c, order_no_7, -5'],
+  ['> said\n- one\n  * *two*\n+ __three__ _four_', 'said one two three four'],
+  ['2 * 3 * 4, a*b*c, order_no_7, -5, #7 > #6', '2 * 3 * 4, a*b*c, order_no_7, -5, #7 > #6'],
   [`\`\`\`${'x'.repeat(9000)}\`\`\` Done.`, 'Done.'],
   [
     'So:\n\n| Day | Orders |\n|---|:--|\n| Friday | **22** |\n\nThat is all; a | b.',

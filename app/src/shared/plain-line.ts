@@ -1,4 +1,4 @@
-// Turns an agent's Markdown into one line of plain text, for notices and search hits.
+// Turns an agent's Markdown into one line of plain text, for notices, search hits and lists.
 import { cut } from './cut.ts';
 
 /** How many characters are read. Some patterns below would be slow on long malicious texts. */
@@ -14,6 +14,7 @@ export function plainLine(text: unknown): string {
     .replace(/^\s{0,3}(?:#{1,6}\s+|>\s?|[-*+]\s+(?=\S))/gm, '')
     .replace(/(\*\*|__)(.+?)\1/g, '$2')
     .replace(/(^|[^*\p{L}\p{N}_])\*(?!\s)([^*\n]+)\*(?![\p{L}\p{N}_])/gu, '$1$2')
+    .replace(/(^|[^\p{L}\p{N}_])_(?!\s)([^_\n]+)_(?![\p{L}\p{N}_])/gu, '$1$2')
     .replace(/`([^`]+)`/g, '$1')
     .replace(/\s+/g, ' ')
     .trim();

@@ -1,6 +1,6 @@
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
-/** Decodes the "%…" parts of a text. Returns it unchanged if its encoding isn't valid. */
+/** Decodes the "%…" parts of a text. Returns it unchanged if its encoding isn't valid, as with a "%" of its own. */
 export function decoded(text: string): string {
   try {
     return decodeURIComponent(text);

@@ -5,6 +5,7 @@ import { realPath } from '../../foundation/real-path.ts';
 import { decide, holdsClosedPlace } from '../../permissions/decision.ts';
 import { notes } from '../../shared/approval-notes.ts';
 import { cut } from '../../shared/cut.ts';
+import { inOneLine } from '../../shared/short-text.ts';
 import { placeToOpen, programFolder, type Asked, type KindRow } from '../kind-row.ts';
 import { publicServers } from '../mcp/servers.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -75,7 +76,7 @@ export const agentRun: KindRow = {
         folder_name: basename(cwd) || cwd,
         more_folders: dirs.length,
         folders: [...dirs],
-        purpose: cut(textOrJson(payload.purpose).replace(/\s+/g, ' ').trim(), 140),
+        purpose: cut(inOneLine(textOrJson(payload.purpose)), 140),
       },
     };
   },

@@ -1,6 +1,6 @@
 /** Works out what a file becomes when exact passages are replaced. Writes nothing. */
+import { commonEnds } from '../../shared/line-diff.ts';
 import { sha256 } from '../../foundation/file-digest.ts';
-import { commonEnds } from '../../foundation/line-difference.ts';
 import { asList, textOrJson } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
 import { checkSize } from './saving.ts';

@@ -1,3 +1,4 @@
+import { inOneLine } from '../../shared/short-text.ts';
 import { el } from '../shared/element.ts';
 import { isComposing } from '../shared/keys.ts';
 import { hold } from './redraw-when-free.ts';
@@ -46,7 +47,7 @@ export function askName(
       text.classList.remove('hidden');
       if (dragged) dragged.draggable = true;
       if (hadFocus) (row ?? (focusedBefore as HTMLElement | null))?.focus({ preventScroll: true });
-      resolve(keep ? field.value.replace(/\s+/g, ' ').trim() : null);
+      resolve(keep ? inOneLine(field.value) : null);
       release();
     }
     // removing the field triggers `blur` too, but `isConnected` shows only afterwards that it was removed

@@ -38,12 +38,6 @@ export function panelCard(...body: Child[]) {
   return { row, actions, show };
 }
 
-/** The first `most` characters, followed by "…" if there are more. */
-export function startOf(text: string | undefined, most: number): string {
-  const characters = [...(text ?? '')];
-  return characters.slice(0, most).join('') + (characters.length > most ? '…' : '');
-}
-
 /** A button that is busy until `work` is done; its row explains a failure. With `ariaDisabled` it ignores clicks. */
 export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
   const made = h('button', { type: 'button', class: className }, text);

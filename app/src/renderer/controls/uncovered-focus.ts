@@ -1,5 +1,6 @@
 // Scrolls a focused control out from under a sticky bar, such as "Back" and "Continue" below a long form. The browser
 // counts a covered control as visible, and the owner would press something that they can't see.
+import { scrollerOf } from '../shared/long-list.ts';
 
 const GAP = 8;
 
@@ -16,7 +17,7 @@ export function uncover(control: HTMLElement) {
   const middle = (left + right) / 2;
   const bar = barOver(control, middle, bottom - 2) ?? barOver(control, middle, top + 2);
   if (!bar) return;
-  const scroller = scrollerOf(bar);
+  const scroller = scrollerOf(bar) ?? document.documentElement;
   const [its, around] = [bar, scroller].map((part) => part.getBoundingClientRect()) as [DOMRect, DOMRect];
   const isAtEnd = its.top + its.bottom > around.top + around.bottom;
   scroller.scrollBy(0, isAtEnd ? bottom + GAP - its.top : top - GAP - its.bottom);
@@ -28,11 +29,4 @@ function barOver(control: HTMLElement, x: number, y: number): Element | undefine
   for (; node && !node.contains(control); node = node.parentElement)
     if (getComputedStyle(node).position === 'sticky') return node;
   return undefined;
-}
-
-/** The scrolling element in which the bar is sticky. */
-function scrollerOf(bar: Element): Element {
-  let node = bar.parentElement;
-  while (node && !/auto|scroll/.test(getComputedStyle(node).overflowY)) node = node.parentElement;
-  return node ?? document.documentElement;
 }

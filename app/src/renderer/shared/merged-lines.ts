@@ -1,4 +1,5 @@
 // Merges the changes that two people have made to the same text.
+import { commonEnds } from '../../shared/line-diff.ts';
 
 interface Change {
   /** The range of lines in the old text that is replaced. */
@@ -9,12 +10,8 @@ interface Change {
 
 /** The difference as a single change, from the first to the last line that differs, with equal lines in between. */
 function changeIn(before: string[], after: string[]): Change {
-  const most = Math.min(before.length, after.length);
-  let from = 0;
-  while (from < most && before[from] === after[from]) from++;
-  let same = 0;
-  while (same < most - from && before.at(-1 - same) === after.at(-1 - same)) same++;
-  return { from, to: before.length - same, lines: after.slice(from, after.length - same) };
+  const { head, tail } = commonEnds(before, after);
+  return { from: head, to: before.length - tail, lines: after.slice(head, after.length - tail) };
 }
 
 /** The text with both changes; undefined if the changes overlap or touch. */

@@ -35,8 +35,17 @@ export function daysAgo(date: Date, now = new Date()): number {
   return dayOf(now) - dayOf(date);
 }
 
+const twoDigits = (value: number) => String(value).padStart(2, '0');
+
 /** A duration in minutes and seconds, such as "0:07" or "75:03". */
 export function minutesAndSeconds(ms: number): string {
   const seconds = Math.max(0, Math.round(ms / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+  return `${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}`;
+}
+
+/** Like `minutesAndSeconds`, but with hours from an hour on: "1:15:03". */
+export function hoursMinutesSeconds(ms: number): string {
+  const minutes = Math.floor(Math.max(0, Math.round(ms / 1000)) / 60);
+  if (minutes < 60) return minutesAndSeconds(ms);
+  return `${Math.floor(minutes / 60)}:${twoDigits(minutes % 60)}:${minutesAndSeconds(ms).slice(-2)}`;
 }

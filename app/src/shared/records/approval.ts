@@ -100,7 +100,7 @@ export interface LocalWaiting {
   askers: { agent_id: string; conversation_id: string }[];
 }
 
-/** For this long a new card ignores answers, since the owner's click may have been meant for something else. */
+/** For this long a new card or moved button ignores clicks, since the owner may have meant something else. */
 export const ARM_DELAY_MS = 450;
 
 export type OwnerAnswer =

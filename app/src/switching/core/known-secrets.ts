@@ -1,10 +1,9 @@
 // Remembers the secrets that the captured pages have shown, and hides them in all later texts, however they are written.
+import { inMarkup } from '../../shared/short-text.ts';
 import { isDistinctive, isKey } from './secret-names.ts';
 
 export const REDACTED = '[redacted]';
 
-export const inMarkup = (text: string) =>
-  text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');
 const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
 
 /** The ways in which texts, markup, addresses and programs write the same secret. */

@@ -1,5 +1,6 @@
 // Decides whether a request of the captured application may be sent: only if its method, path and parameters show that
 // it reads. In doubt it is refused. Then a part of the page may stay empty, but the owner's data is safe.
+import { decoded } from '../../shared/web-address.ts';
 import { isFireberryReadQuery, isFireberryViewRead } from './crm-reads.ts';
 import { parseUrl } from './parse-url.ts';
 import {
@@ -42,14 +43,6 @@ const ANYWHERE = 'https://relative.invalid/';
 
 const refused = (reason: string): RequestDecision => ({ allow: false, reason, contract: true });
 const read = (reason = 'read'): RequestDecision => ({ allow: true, reason, contract: false });
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
 
 function partsOf(address: string) {
   const url = parseUrl(address, ANYWHERE);

@@ -1,6 +1,7 @@
 // Hides passwords, keys and tokens in everything that the app sends to the platform about a capture.
+import { inMarkup } from '../../shared/short-text.ts';
 import { dataIn, inQuotes, replaceTexts, textIn, TEXT_OR_COMMENT, withLetters } from './data-in-code.ts';
-import { inMarkup, REDACTED, withoutShown } from './known-secrets.ts';
+import { REDACTED, withoutShown } from './known-secrets.ts';
 import { areNamedSecret, hasName, isMadeUp, namedValues, namesSecret, QUOTE } from './named-values.ts';
 import {
   isKey,

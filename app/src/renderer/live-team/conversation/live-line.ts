@@ -1,5 +1,6 @@
 // The line about the agent's current work in the open conversation, with the button to stop it.
 import { h, fill } from '../../shared/h.ts';
+import { hoursMinutesSeconds } from '../../shared/platform-time.ts';
 import { forAgent } from '../live-model/agent-words.ts';
 import { passiveTicker } from '../live-model/event-lines.ts';
 import { fieldsOf } from '../live-model/records.ts';
@@ -75,21 +76,13 @@ function liveState(): LiveState | undefined {
   return { kind: '', text: forAgent(agent, passiveTicker(agent)), stop };
 }
 
-const two = (n: number) => String(n).padStart(2, '0');
-
-function elapsed(ms: number): string {
-  const seconds = Math.max(0, Math.floor(ms / 1000));
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60)];
-  return hours ? `${hours}:${two(minutes % 60)}:${two(seconds % 60)}` : `${minutes}:${two(seconds % 60)}`;
-}
-
 let shown = '';
 
 /** Redraws the line. Also called every second, to update the clock. */
 export function paintLive() {
   const state = liveState();
   const run = shownRun();
-  const time = state && run ? elapsed(Date.now() - run.at) : '';
+  const time = state && run ? hoursMinutesSeconds(Date.now() - run.at) : '';
   if (clock.textContent !== time) clock.textContent = time;
   const signature = JSON.stringify([state, RS.stopping, Boolean(run), RS.stepsOpen]);
   if (signature === shown) return;

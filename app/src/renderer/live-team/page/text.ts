@@ -1,10 +1,10 @@
 // Small text functions for the whole page.
-import { folded, str } from '../../../shared/short-text.ts';
+import { inOneLine, str } from '../../../shared/short-text.ts';
 
 export { clip, paragraphs, str } from '../../../shared/short-text.ts';
 
 /** The form in which names and searches are compared. */
-export const normName = (value: unknown) => folded(str(value).toLowerCase());
+export const normName = (value: unknown) => inOneLine(str(value).toLowerCase());
 
 /** The part before the first dash, dot or bar: "Maya" of "Maya · Marketing". */
 export function shortName(name: unknown): string {

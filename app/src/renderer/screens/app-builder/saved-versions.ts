@@ -1,5 +1,6 @@
 // Reads the summary of a saved version: the builder's answer to a request, or what an outside tool was about to change.
 // An outside tool may save many versions within a minute, which are grouped into one entry.
+import { clip } from '../../../shared/short-text.ts';
 import type { AppSnapshot } from './routes.ts';
 
 /** Two versions that an outside tool saved within this time belong to the same group. */
@@ -58,8 +59,7 @@ export function versionSentence(text: string, limit = 140): string {
       .split(/\r?\n/)
       .map((one) => one.trim())
       .find(Boolean) ?? '';
-  const sentence = (/^.{12,}?[.!?。](?=\s|$)/.exec(line)?.[0] ?? line).replace(/\s+/g, ' ').trim();
-  return sentence.length > limit ? `${sentence.slice(0, limit - 1).trimEnd()}…` : sentence;
+  return clip(/^.{12,}?[.!?。](?=\s|$)/.exec(line)?.[0] ?? line, limit);
 }
 
 /** Summaries of versions that outside tools saved. The first match counts; its capture group names what changed. */

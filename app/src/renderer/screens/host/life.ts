@@ -69,8 +69,8 @@ export function lifeOf(signal: AbortSignal) {
   }
 
   /**
-   * Tells which of several requests is the newest. Call `const begin = ctx.newest()` once, and `const isWanted =
-   * begin()` before each request. `isWanted()` turns false with the next request and when the screen is left.
+   * Tells whether an answer still counts. Call `const begin = ctx.newest()` once, and `const isWanted = begin()` before
+   * each request. `isWanted()` turns false with the next request and when the screen is left.
    */
   function newest(): () => () => boolean {
     const begin = newestRequest();

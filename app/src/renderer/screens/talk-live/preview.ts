@@ -1,7 +1,7 @@
 // Beside a call that builds an app: the progress of the build, and a button that shows the app.
 import { shortened } from '../../../shared/cut.ts';
+import { plainLine } from '../../../shared/plain-line.ts';
 import { iconEl } from '../../look/icons.ts';
-import { plainText } from '../../shared/plain-text.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { fill, h, repaint } from '../host/index.ts';
@@ -63,7 +63,7 @@ export function buildPreview(builds: Builds) {
         fill(
           log,
           build.log.map(({ kind, text }) =>
-            h('li', iconEl(icons[kind], 14), h('span', { dir: 'auto' }, plainText(text))),
+            h('li', iconEl(icons[kind], 14), h('span', { dir: 'auto' }, plainLine(text))),
           ),
         );
         log.scrollTop = log.scrollHeight;

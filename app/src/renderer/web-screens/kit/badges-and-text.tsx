@@ -126,9 +126,3 @@ export function valueInText(text: string, value: ReactNode) {
     </>
   );
 }
-
-/** The text on one line. If it has more than `max` characters, its end is replaced by "...". */
-export function shortenText(text: string, max = 86): string {
-  const line = text.replace(/\s+/g, ' ').trim();
-  return line.length > max ? `${line.slice(0, max - 1).trim()}...` : line;
-}

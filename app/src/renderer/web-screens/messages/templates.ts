@@ -1,4 +1,6 @@
 // WhatsApp's message templates, as the platform keeps them for each business account.
+import { shortened } from '../../../shared/cut.ts';
+import { inOneLine } from '../../../shared/short-text.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import type { Speech } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
@@ -130,8 +132,7 @@ export function templateDisplayName(
   const name = template.name || template.template_name || '';
   if (!GENERATED.test(name)) return name.replaceAll('_', ' ');
   const written = template.body || template.body_text || partOfTemplate(template, 'BODY')?.text || '';
-  const body = written.replace(/\s+/g, ' ').trim();
-  return body.length > NAME_LENGTH ? `${body.slice(0, NAME_LENGTH)}…` : body || say('Campaign message');
+  return shortened(inOneLine(written), NAME_LENGTH) || say('Campaign message');
 }
 
 /** The name of a language such as "pt_BR". */

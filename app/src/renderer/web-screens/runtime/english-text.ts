@@ -1,4 +1,5 @@
 // Translates English sentences from the platform into the screen's language. Never pass text that a person wrote.
+import { inOneLine } from '../../../shared/short-text.ts';
 import type { Words } from '../../words/lookup.ts';
 import { compileTextTemplate, fillTemplate } from '../../words/text-templates.ts';
 import type { CopyPack } from './copy-pack.ts';
@@ -9,8 +10,6 @@ interface TextIndex {
   exact: Map<string, string>;
   templates: NonNullable<ReturnType<typeof compileTextTemplate>>[];
 }
-
-const normalized = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /** Keys of texts that only our own screens show. The platform's sentences are never looked up among them. */
 const ONLY_BY_KEY =
@@ -24,8 +23,8 @@ export function buildEnglishTextIndex({ en = {}, ...others }: LocaleTables): Map
 function indexOf(english: Words, words: Words): TextIndex {
   const index: TextIndex = { exact: new Map(), templates: [] };
   for (const [key, source] of Object.entries(english)) {
-    const [text, from] = [words[key] ?? '', normalized(source)];
-    if (!from || !normalized(text) || from === normalized(text) || ONLY_BY_KEY.test(key)) continue;
+    const [text, from] = [words[key] ?? '', inOneLine(source)];
+    if (!from || !inOneLine(text) || from === inOneLine(text) || ONLY_BY_KEY.test(key)) continue;
     const template =
       key.startsWith('studio.status.') && from.includes('{') ? compileTextTemplate(from, text) : undefined;
     if (template) index.templates.push(template);
@@ -39,7 +38,7 @@ export function englishTextTranslator(index: Map<string, TextIndex>, hebrew: Cop
   return function translateEnglishText(text: string, language: string): string {
     const known = index.get(language);
     if (!text || language === 'en' || (!known && language !== 'he')) return '';
-    const given = normalized(text);
+    const given = inOneLine(text);
     if (!given) return '';
     const lookup = (part: string) =>
       known?.exact.get(part) ||

@@ -32,7 +32,10 @@ interface Shown {
   attemptId: string;
 }
 
-const visit = stateOfVisit('conversation', () => ({ shown: new Map<string, Shown>(), begin: readsInOrder() }));
+const visit = stateOfVisit('conversation', () => ({
+  shown: new Map<string, Shown>(),
+  begin: readsInOrder(),
+}));
 /** Sign-ins begun in this window, by request id. Only after these, the agent gets the account without another click. */
 const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();

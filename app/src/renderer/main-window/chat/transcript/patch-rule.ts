@@ -1,5 +1,6 @@
 // How a new list from the platform changes the rows on screen.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
+import { inOneLine } from '../../../../shared/short-text.ts';
 
 /** How many of the newest messages the platform sends. */
 export const newestCount = 120;
@@ -37,9 +38,7 @@ export function olderThanList(drawnIds: string[], list: ChatMessage[]): number {
   );
 }
 
-export const sameWords = (one: string, other: string) => squash(one) === squash(other);
-
-const squash = (text: string) => text.replace(/\s+/g, ' ').trim();
+export const sameWords = (one: string, other: string) => inOneLine(one) === inOneLine(other);
 
 /**
  * The streamed replies of a run that the platform didn't store. If the list ends with a message of the agent, that is
@@ -51,7 +50,7 @@ export function unstoredReplies<Reply extends { text: string }>(streamed: Reply[
   const answered = last !== undefined && !isOwners(last);
   const candidates = answered ? streamed.slice(0, -1) : streamed;
   const stored = candidates.length ? list.filter((message) => !isOwners(message)) : [];
-  const known = stored.map(({ content }) => squash(content ?? ''));
+  const known = stored.map(({ content }) => inOneLine(content ?? ''));
   const isStored = (text: string) => !text || known.some((words) => words.startsWith(text));
-  return { answered, replies: candidates.filter(({ text }) => !isStored(squash(text))) };
+  return { answered, replies: candidates.filter(({ text }) => !isStored(inOneLine(text))) };
 }

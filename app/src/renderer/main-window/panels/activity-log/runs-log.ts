@@ -1,8 +1,8 @@
 // The activity log: each run of the open conversation, with the tools that it used and their outcomes.
 import './runs-log.css';
+import { shortened } from '../../../../shared/cut.ts';
 import type { ActivityLogRun } from '../../../../shared/records/chat.ts';
 import { iconLabel } from '../../../controls/icon-label.ts';
-import { startOf } from '../../../controls/panel-card.ts';
 import { literal } from '../../../controls/panel-parts.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -68,17 +68,17 @@ function runCard(run: ActivityLogRun) {
         () => `${formatNumber(credits)} ${t(credits === 1 ? 'credits_unit_one' : 'credits_unit')}`,
       ),
     ),
-    trigger && showsTrigger(channel) && quote('run-trigger', 'triggered_by', startOf(trigger, 240)),
+    trigger && showsTrigger(channel) && quote('run-trigger', 'triggered_by', shortened(trigger, 240)),
     tools?.length ? h('ul.run-tools', tools.map(toolLine)) : h('p.run-no-tools', () => t('no_tools_ran')),
-    error && quote('failure', 'blocked_because', startOf(error, 300)),
-    reply && h('p.run-reply', { dir: 'auto' }, startOf(plainReply(reply), 320)),
+    error && quote('failure', 'blocked_because', shortened(error, 300)),
+    reply && h('p.run-reply', { dir: 'auto' }, shortened(plainReply(reply), 320)),
   );
 }
 
 function toolLine({ tool, status, inner_status, detail, error }: Tool) {
   const outcome = inner_status || status || '';
   const isGood = OK_STATES.has(outcome);
-  const details = startOf(detailText(detail ?? {}), 160);
+  const details = shortened(detailText(detail ?? {}), 160);
   return h(
     'li',
     { class: isGood ? 'good' : 'bad' },
@@ -88,7 +88,7 @@ function toolLine({ tool, status, inner_status, detail, error }: Tool) {
       literal(tool ?? ''),
       h('bdi.tool-outcome', outcome),
       details && h('bdi.muted', details),
-      error && h('bdi.failure', startOf(error, 120)),
+      error && h('bdi.failure', shortened(error, 120)),
     ),
   );
 }

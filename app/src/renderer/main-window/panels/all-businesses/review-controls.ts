@@ -1,11 +1,11 @@
 // The controls of a business's daily review: whether it runs, and whether it acts on its own. A review spends credits
 // every day, so starting one asks first.
+import { shortened } from '../../../../shared/cut.ts';
 import type { BusinessStanding, ReviewChanges } from '../../../../shared/records/business.ts';
 import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { makeToggle } from '../../../controls/fields.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
-import { startOf } from '../../../controls/panel-card.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { button, type Words } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
@@ -157,7 +157,7 @@ const nextReview = ({ review }: BusinessStanding) =>
 
 function lastReview(business: BusinessStanding) {
   const { said, last_at } = business.review ?? {};
-  const what = startOf(reviewWords(business), 220);
+  const what = shortened(reviewWords(business), 220);
   if (what) return t('biz_auto_last', { when: relTime(said?.at), what: inOwnDirection(what) });
   return last_at ? t('biz_auto_last_quiet', { when: relTime(last_at) }) : t('biz_auto_never');
 }

@@ -1,14 +1,14 @@
 // Sums up a business in one line, and tells whether anything in the business is worth showing.
+import { plainLine } from '../../../../shared/plain-line.ts';
 import type { BusinessMatter, BusinessStanding } from '../../../../shared/records/business.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { counted } from './figures.ts';
-import { plainText } from '../../../shared/plain-text.ts';
 
 export const isLate = ({ due_at }: BusinessMatter, now = Date.now()) => (serverMs(due_at) || now) < now;
 
 export const runsOnItsOwn = ({ review }: BusinessStanding) => Boolean(review?.on && review.autonomous);
 
-export const reviewWords = ({ review }: BusinessStanding) => plainText(review?.said?.text);
+export const reviewWords = ({ review }: BusinessStanding) => plainLine(review?.said?.text);
 
 const ownGoal = ({ goals }: BusinessStanding) => goals?.find(({ whole_account }) => !whole_account);
 
@@ -20,7 +20,7 @@ export function status(
   const late = business.matters?.find((matter) => isLate(matter, now));
   if (late) return { kind: 'late', text: late.title ?? '' };
   const text = reviewWords(business) || business.matters?.[0]?.title || ownGoal(business)?.title;
-  return { text: text || plainText(business.about) };
+  return { text: text || plainLine(business.about) };
 }
 
 export const isNotSetUp = (business: BusinessStanding) =>

@@ -1,6 +1,6 @@
 // Selects which of the things that wait for the owner are shown, and writes their lines.
+import { plainLine } from '../../../../shared/plain-line.ts';
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
-import { plainText } from '../../../shared/plain-text.ts';
 
 /** Selects `n` items in the list's order, taking from each business in turn, so that a busy one doesn't hide others. */
 export function someOfEachBusiness<Item extends Pick<BusinessWaitingItem, 'business_id'>>(
@@ -21,9 +21,9 @@ export function someOfEachBusiness<Item extends Pick<BusinessWaitingItem, 'busin
 }
 
 export function lineText({ type, text, bottom_line }: Partial<BusinessWaitingItem>): string {
-  if (type === 'question' && bottom_line) return plainText(bottom_line);
-  if (type === 'access') return plainText(text);
-  // `plainText` would change an approval's text, which may hold an address or an amount
-  const words = type === 'approval' ? (text?.trim().split(' — ')[0] ?? '') : plainText(text);
+  if (type === 'question' && bottom_line) return plainLine(bottom_line);
+  if (type === 'access') return plainLine(text);
+  // `plainLine` would change an approval's text, which may hold an address or an amount
+  const words = type === 'approval' ? (text?.trim().split(' — ')[0] ?? '') : plainLine(text);
   return words.replace(/^(?:\p{Extended_Pictographic}|\ufe0e|\ufe0f|\u200d|\s)+/u, '') || words;
 }

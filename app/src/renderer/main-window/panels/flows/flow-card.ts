@@ -1,6 +1,7 @@
+import { shortened } from '../../../../shared/cut.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import type { Flow, FlowStep } from '../../../../shared/records/panel.ts';
-import { actionButton, askingButton, panelCard, startOf } from '../../../controls/panel-card.ts';
+import { actionButton, askingButton, panelCard } from '../../../controls/panel-card.ts';
 import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { h } from '../../../shared/h.ts';
@@ -112,7 +113,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
       icon: 'bolt',
       title: title || flow.id,
       standing: () => joined(runStatusText(status), `${progress ?? 0}%`),
-      about: startOf(objective, 200),
+      about: shortened(objective, 200),
     });
     steps = inOrder({ steps: listed });
     rows.show(steps);

@@ -1,12 +1,7 @@
+import { shortened } from '../../../../shared/cut.ts';
 import type { Goal, Written } from '../../../../shared/records/panel.ts';
 import { meter } from '../../../controls/meter.ts';
-import {
-  actionButton,
-  askingButton,
-  panelCard,
-  runNowButton,
-  startOf,
-} from '../../../controls/panel-card.ts';
+import { actionButton, askingButton, panelCard, runNowButton } from '../../../controls/panel-card.ts';
 import { retire } from '../../../controls/panel-parts.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { t } from './words.ts';
@@ -81,7 +76,7 @@ export function goalCard(
       icon: isDone ? 'check' : 'target',
       title: goal.title || goal.id,
       standing: `${progressOf(goal)}%`,
-      about: startOf(goal.objective, 240),
+      about: shortened(goal.objective, 240),
     });
     row.classList.toggle('goal-done', isDone);
     bar.show(withinBar(progressOf(goal)));

@@ -1,5 +1,6 @@
 // The texts shown for an email: its body, its sender and its recipients.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
+import { inOneLine } from '../../../../shared/short-text.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
 import { isolate } from '../../../words/isolate.ts';
 import { fmtDate } from '../../../words/relative-time.ts';
@@ -46,8 +47,6 @@ function beginningOf(html: string): string {
     if (words.length > 2 * PREVIEW_LENGTH || length >= html.length) return words.slice(0, PREVIEW_LENGTH);
   }
 }
-
-const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 export const mailSubject = ({ subject }: MailMessage) => subject || t('no_title');
 

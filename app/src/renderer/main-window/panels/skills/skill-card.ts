@@ -1,6 +1,7 @@
+import { shortened } from '../../../../shared/cut.ts';
 import type { Skill, SkillList } from '../../../../shared/records/panel.ts';
 import { grantEditor, shareButton, type GrantEditor } from '../../../controls/grant-editor.ts';
-import { askingButton, panelCard, startOf } from '../../../controls/panel-card.ts';
+import { askingButton, panelCard } from '../../../controls/panel-card.ts';
 import { focusFirstField } from '../../../controls/panel-form.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
@@ -75,7 +76,7 @@ export function skillCard(
       icon: 'sparkle',
       title: skill.title || skill.name || skill.id,
       standing: () => (uses ? `${uses} ${t(uses === 1 ? 'times_used_one' : 'times_used')}` : ''),
-      about: startOf(skill.description, 200),
+      about: shortened(skill.description, 200),
     });
     const { steps: n, names } = recipeOf(skill, toolNames());
     localize(recipe, () =>

@@ -1,8 +1,9 @@
+import { shortened } from '../../../../shared/cut.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import './triggers.css';
 import type { Trigger, Written } from '../../../../shared/records/panel.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
-import { askingButton, panelCard, runNowButton, startOf } from '../../../controls/panel-card.ts';
+import { askingButton, panelCard, runNowButton } from '../../../controls/panel-card.ts';
 import { literal } from '../../../controls/panel-parts.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { button } from '../../../shared/element.ts';
@@ -96,7 +97,7 @@ function triggerCard(agentId: string, id: string, readAgain: () => Promise<void>
       icon: trigger_type === 'webhook' ? 'link' : 'bell',
       title: name || id,
       standing: () => runStatusText(status) || (status ?? ''),
-      about: startOf(instructions, 200),
+      about: shortened(instructions, 200),
     });
     url.textContent = webhook_url ?? '';
     address.hidden = !webhook_url;

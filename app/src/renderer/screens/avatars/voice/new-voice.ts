@@ -14,6 +14,7 @@ import {
 import { check, group, hint } from '../editor/controls.ts';
 import type { Editor } from '../editor/editor.ts';
 import { endMedia } from '../../../shared/end-media.ts';
+import { minutesAndSeconds } from '../../../shared/platform-time.ts';
 import { openedOutside, site } from '../site.ts';
 import { errorWords, t } from '../words.ts';
 import { makeVoice } from './make-voice.ts';
@@ -21,8 +22,7 @@ import { isTooShort, LARGEST_RECORDING, recordingIssue, withChange, type Recordi
 
 const TYPES = '.mp3,.wav,.m4a,.flac,.ogg,.oga,.webm';
 
-const clock = (seconds: number) =>
-  `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
+const clock = (seconds: number) => minutesAndSeconds(Math.floor(seconds) * 1000);
 const rounded = (seconds: number) => Math.round(seconds * 10) / 10;
 
 export function newVoiceForm(editor: Editor) {

@@ -1,6 +1,6 @@
 // The earlier chats of a notebook, to read and to continue.
+import { plainLine } from '../../../../shared/plain-line.ts';
 import { joined } from '../../../words/figures.ts';
-import { plainText } from '../../../shared/plain-text.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { fmtDate, h } from '../../host/index.ts';
 import type { TabParts, TabView } from '../notebook/tab-view.ts';
@@ -32,7 +32,7 @@ export function historyPanel({ brain, book, talk }: TabParts): TabView {
       h(
         '.meta',
         h('span.name', { dir: 'auto' }, chat.title || t('untitled')),
-        h('span.sub', { dir: 'auto' }, plainText(chat.last_message)),
+        h('span.sub', { dir: 'auto' }, plainLine(chat.last_message)),
       ),
       h('span.ns-faint', joined(count, fmtDate(chat.at, { dateStyle: 'medium' }))),
     );

@@ -1,4 +1,5 @@
 // Reduces a text to the few tags and styles that an agreement may have. Every pasted or sent text passes here.
+import { inMarkup } from '../../../../shared/short-text.ts';
 
 const TAGS = new Set(
   'P DIV BR H1 H2 H3 STRONG B EM I U S STRIKE SPAN OL UL LI BLOCKQUOTE SUB SUP'.split(' '),
@@ -70,16 +71,9 @@ function renamed(node: Element, tag: string): Element {
   return made;
 }
 
-const escapeHtml = (value: unknown) =>
-  String(value)
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
-    .replaceAll('"', '&quot;');
-
 /** Turns plain text into HTML. An empty line begins a new paragraph. */
 export const plainTextToHtml = (text: string | null | undefined) =>
   (text ?? '')
     .split('\n\n')
-    .map((part) => `<p>${escapeHtml(part).replaceAll('\n', '<br>')}</p>`)
+    .map((part) => `<p>${inMarkup(part).replaceAll('\n', '<br>')}</p>`)
     .join('');

@@ -1,4 +1,5 @@
 // Checks whether the networks on which a file is to be posted accept it.
+import { hoursMinutesSeconds } from '../../../shared/platform-time.ts';
 import { formatNumber, inUnit } from '../../../words/figures.ts';
 import { networkLabel } from '../../kits/social/index.ts';
 import { named, t, type HubWord } from '../words.ts';
@@ -44,12 +45,7 @@ export function formatBytes(bytes: number): string {
     : inUnit(Math.max(1, Math.round(size / 1e3)), 'KB');
 }
 
-export function formatLength(seconds: number): string {
-  const whole = Math.round(Math.max(0, Number(seconds) || 0));
-  const two = (value: number) => String(value).padStart(2, '0');
-  const [hours, minutes] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60];
-  return hours ? `${hours}:${two(minutes)}:${two(whole % 60)}` : `${minutes}:${two(whole % 60)}`;
-}
+export const formatLength = (seconds: number) => hoursMinutesSeconds((Number(seconds) || 0) * 1000);
 
 function hintFor({ ending, media }: MediaFacts): HubWord {
   if (/^hei[cf]$/.test(ending)) return 'media.hintHeic';

@@ -1,4 +1,5 @@
 // The progress of a build, read from its events.
+import { inOneLine } from '../../../../shared/short-text.ts';
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
 import { t } from '../words.ts';
 
@@ -57,4 +58,4 @@ export function takeEvent(build: BuildProgress, data: unknown): { failure: strin
   return undefined;
 }
 
-export const shortSummary = ({ summary }: BuildProgress) => summary.replace(/\s+/g, ' ').trim().slice(0, 500);
+export const shortSummary = ({ summary }: BuildProgress) => inOneLine(summary).slice(0, 500);

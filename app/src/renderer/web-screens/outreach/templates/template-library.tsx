@@ -1,3 +1,4 @@
+import { clip } from '../../../../shared/short-text.ts';
 import { useMemo, type ReactNode } from 'react';
 import {
   type Column,
@@ -7,7 +8,6 @@ import {
   Icon,
   Options,
   Placeholder,
-  shortenText,
   statusLabel,
   statusTone,
   Table,
@@ -81,7 +81,7 @@ export function TemplateLibrary(props: Props) {
     <>
       {title(family)}
       <span className="ns-faint" dir="auto">
-        {shortenText(family.preferred.body) || say('No text')}
+        {clip(family.preferred.body, 86) || say('No text')}
       </span>
     </>
   );

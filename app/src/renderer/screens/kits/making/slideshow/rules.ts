@@ -1,4 +1,5 @@
 // The rules of a brief: which settings go together, what is sent, and how files and captions are named.
+import { inOneLine } from '../../../../../shared/short-text.ts';
 import { asNumber, asText, textList } from '../../../host/index.ts';
 import { languageOf } from '../languages.ts';
 import { newBrief, type Brief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
@@ -178,7 +179,7 @@ export function captionOf({ caption, hook, concept, goal, slides }: Slideshow, m
   const full = caption.trim();
   if (full) return full.slice(0, most);
   const first = [hook, concept, goal, ...slides.map(({ text }) => text)].find((text) => text.trim()) ?? '';
-  const line = first.replace(/\s+/g, ' ').trim();
+  const line = inOneLine(first);
   if (line.length <= 90) return line;
   const head = line.slice(0, 91);
   const space = head.lastIndexOf(' ');
