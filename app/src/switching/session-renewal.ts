@@ -85,7 +85,10 @@ export function makeSessionRenewal(
      */
     async isNeeded(): Promise<boolean> {
       if (source.mode !== 'login' || source.hindrance) return source.hindrance !== '';
-      if (trial) return trial;
+      if (trial) {
+        await trial;
+        return source.hindrance !== '';
+      }
       const { view } = source;
       const { address } = view;
       // waits a moment, since a page may send its first requests only after loading
@@ -99,6 +102,8 @@ export function makeSessionRenewal(
         needsNoAddress ||= isInAddress;
         return false;
       }
+      // the owner may have gone on to another application meanwhile, which can perhaps be captured
+      if (originOf(source.currentUrl()) !== originOf(address)) return false;
       source.hindrance = isInAddress ? 'source_session_in_address' : 'source_renews_session';
       onFound();
       return true;
