@@ -12,6 +12,12 @@ import { cut } from '../shared/cut.ts';
 
 const LIMITS = { timeout: 60_000, maxBuffer: 64 * 1024 * 1024 };
 
+/** The two ways to let git ignore changes to a tracked file, each with the flag by which `git ls-files -v` shows it. */
+const IGNORED = [
+  ['--skip-worktree', /s/i],
+  ['--assume-unchanged', /[a-z]/],
+] as const;
+
 /** Fills the empty folder `tree` with the present commit of `folder`, on a new branch. */
 export async function addWorkingTree(folder: string, tree: string, branch: string) {
   // the files are written in a second step, without filters. Git lists all filters only once the branch exists, since
@@ -27,6 +33,21 @@ export async function addWorkingTree(folder: string, tree: string, branch: strin
     '--hard',
     '--no-recurse-submodules',
   ]);
+  await ignoreSameChanges(folder, tree);
+}
+
+/** Lets git ignore changes to the same files in both working trees: they may hold passwords for this computer alone. */
+async function ignoreSameChanges(folder: string, tree: string) {
+  const flagsIn = async (place: string) => {
+    const lines = (await git(place, ['ls-files', '-v', '-z'])).split('\0');
+    return new Map(lines.map((line) => [line.slice(2), line.slice(0, 1)]));
+  };
+  const [own, present] = [await flagsIn(folder), await flagsIn(tree)];
+  for (const [option, isSet] of IGNORED) {
+    const lacksIt = (name: string) => present.has(name) && !isSet.test(present.get(name)!);
+    const names = [...own].flatMap(([name, flag]) => (isSet.test(flag) && lacksIt(name) ? name : []));
+    if (names.length) await git(tree, ['update-index', option, '--', ...names]);
+  }
 }
 
 /**

@@ -110,6 +110,20 @@ test.each([
   expect(existsSync(computer.at('ran'))).toBe(false);
 });
 
+test('changes that git ignores in the folder are not committed in the copy either', async () => {
+  const { folder } = await makePlace();
+  const secret = { 'config.php': 'secret', 'local.env': 'secret' };
+  fillGitFolder(folder, { committed: { a: 'a', 'config.php': '', 'local.env': '' }, uncommitted: secret });
+  git(folder, 'update-index', '--skip-worktree', 'config.php');
+  git(folder, 'update-index', '--assume-unchanged', 'local.env');
+
+  const copy = await openCopy(talk);
+  fillFolder(copy.path, { a: 'by Maya' });
+  git(copy.path, 'add', '--all');
+  expect(git(copy.path, 'status', '--short')).toEqual(['M  a']);
+  expect(withoutGit(copy.path)).toEqual({ a: 'by Maya', ...secret });
+});
+
 test('a file that the repository lacks is not fetched: its settings say with which program', async () => {
   const { computer, folder, at } = await makePlace();
   fillGitFolder(folder, { committed: { a: 'a' } });
