@@ -22,6 +22,8 @@ export interface InstallerOptions {
   /** The running version. If it is given, the installer must be newer. */
   running?: string;
   report(step: InstallProgress): void;
+  /** Called after the download, which may take long. If it returns false, the installer isn't started. */
+  mayEnd?(): Promise<boolean>;
   dir?: string;
   timeoutMs?: number;
   readSignature?: typeof windows.readSignature;
@@ -54,6 +56,7 @@ export async function run(
       report('verified', 1);
       return { ok: true, file, dry_run: true };
     }
+    if (options.mayEnd && !(await options.mayEnd())) return { ok: false, error: 'put off' };
     report('installing', 1);
     await launchAfterExit(file);
     return { ok: true, file };

@@ -17,9 +17,14 @@ export const hearEnding = ending.hear;
 
 /** For "Quit" outside the main window, such as in the tray. The main window first asks about unsaved work. */
 export async function quitApp() {
-  if (!holdsWork) return shell.app.quit();
+  if (await mayEnd()) shell.app.quit();
+}
+
+/** Asks the owner in the main window about unsaved work, if there is any. False if the owner wants to keep it. */
+export async function mayEnd(): Promise<boolean> {
+  if (!holdsWork) return true;
   showMain();
-  if ((await askPage({ asks: true })) !== 'stay') shell.app.quit();
+  return (await askPage({ asks: true })) !== 'stay';
 }
 
 /** Lets the page save drafts when the system ends the app. There is no time for questions to the owner. */

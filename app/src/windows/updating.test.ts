@@ -19,6 +19,7 @@ import { check } from '../updates/update-check.ts';
 import { setAuto, updateStatus } from '../updates/update-status.ts';
 import { confirmBoot, type UpdaterOptions } from '../updates/updater.ts';
 import { ackWhatsNew, whatsNew } from '../updates/whats-new.ts';
+import { hearEnding, noteUnsavedWork } from './unsaved-work.ts';
 import { applyUpdate, startUpdating, updateNow } from './updating.ts';
 
 const PAYLOAD = 'GET /api/desktop/releases/{version}/payload';
@@ -199,6 +200,20 @@ test('update now fetches and restarts once, with a window, but not during a capt
   expect(await Promise.all([updateNow(), updateNow()])).toEqual([{ ok: true }, { ok: true }]);
   argv.mockRestore();
   expect(relaunch.mock.calls).toEqual([[['--platform=https://a.example']]]);
+});
+
+test.each([
+  ['a capture', 'switching_active', () => (isCapturing = true)],
+  ['unsaved work that the owner keeps', 'stays', () => noteUnsavedWork(true)],
+])('update now doesn’t end %s that was begun during the download', async (_, reason, begin) => {
+  await publish('1.1.0');
+  const stopListening = windowMessages.listen((channel) => channel === 'app:ending' && hearEnding('stay'));
+  const updating = updateNow();
+  begin();
+  expect(await updating).toEqual({ ok: false, reason });
+  noteUnsavedWork(false);
+  stopListening();
+  expect([updateStatus().phase, relaunch.mock.calls]).toEqual(['ready', []]);
 });
 
 test.skipIf(process.platform === 'win32')(

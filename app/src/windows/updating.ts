@@ -13,6 +13,7 @@ import { activeLoader, setInstall, storedState, updateStatus } from '../updates/
 import { init, type UpdaterOptions } from '../updates/updater.ts';
 import { beginQuitting, windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
+import { mayEnd } from './unsaved-work.ts';
 
 const switchingActive = { ok: false, reason: 'switching_active' } as const;
 
@@ -50,17 +51,39 @@ async function takeOpenWay(): Promise<AnswerOf<'update:now'>> {
   if (isCapturing()) return switchingActive;
   let status = updateStatus();
   if (status.install) setInstall(null); // removes the failure of the last attempt
-  if (status.phase !== 'ready' && status.phase !== 'full_install') status = await check({ manual: true });
+  if (status.phase !== 'ready' && status.phase !== 'full_install') {
+    status = await check({ manual: true });
+    const hindrance = status.phase === 'ready' && (await begunMeanwhile());
+    if (hindrance) return hindrance;
+  }
   if (status.phase === 'ready') return relaunchIntoUpdate();
 
   const { update, installer, error, running_version: running } = status;
   const offer = update?.download_url ? update : installer;
   if (!offer?.download_url) return { ok: false, reason: 'no_installer', detail: error };
-  const outcome = await runFullInstaller(offer, { apiBase: apiBase(), running, report: setInstall });
+  let hindrance = undefined as Awaited<ReturnType<typeof begunMeanwhile>>;
+  const outcome = await runFullInstaller(offer, {
+    apiBase: apiBase(),
+    running,
+    report: setInstall,
+    mayEnd: async () => !(hindrance = await begunMeanwhile()),
+  });
+  if (hindrance) {
+    setInstall(null);
+    return hindrance;
+  }
   if (!outcome.ok) return { ok: false, reason: 'install_failed', detail: error || outcome.error };
   if (outcome.dry_run) return { ok: true, dry_run: true };
   quitIn(300);
   return { ok: true, installing: true };
+}
+
+/** What keeps the app from ending after a download: a capture or other work that the owner has begun meanwhile. */
+async function begunMeanwhile() {
+  if (isCapturing()) return switchingActive;
+  // the dialog of a required update covers the window, so nothing was begun, and no question could be answered
+  if (updateStatus().required || (await mayEnd())) return undefined;
+  return { ok: false, reason: 'stays' } as const;
 }
 
 /** Restarts the app with its window visible, unless the disk has too little room for the new version. */

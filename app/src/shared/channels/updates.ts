@@ -33,7 +33,8 @@ export const requests = {
     | { ok: true; dry_run?: true; installing?: true }
     | {
         ok: false;
-        reason: 'switching_active' | 'no_room' | 'no_installer' | 'install_failed';
+        /** "stays": the owner keeps work that was begun during the download. */
+        reason: 'switching_active' | 'stays' | 'no_room' | 'no_installer' | 'install_failed';
         detail?: string;
       }
   >().on('update:now'),

@@ -33,7 +33,8 @@ export async function runUpdateNow() {
   if (answer.ok && !answer.dry_run) return void setTimeout(setBusy, GONE_WITHIN_MS, false);
   if (!answer.ok) {
     const { reason, detail } = answer;
-    failure = () => (reason === 'switching_active' ? t('sw_update_blocked') : failedBecause(detail));
+    if (reason !== 'stays')
+      failure = () => (reason === 'switching_active' ? t('sw_update_blocked') : failedBecause(detail));
     await refreshUpdateState().catch(() => {}); // the last known state stays
   }
   setBusy(false);
