@@ -1,5 +1,5 @@
 /** Keeps a restore from destroying the owner's files that have other names by now, and from bringing them back twice. */
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { lstat, lstatSync, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
@@ -140,20 +140,25 @@ export async function keepNewNames(
   const gone = files.filter(({ does, yours }) => does === 'recreate' && !yours);
   const made = staying.length ? files.filter(({ does, yours }) => does === 'remove' && !yours) : [];
   if (!made.length) return;
-  const copies = new Map(gone.map((file) => [newer.get(file.rel) ?? savedCopy(point.id, file.rel), file]));
-  const copiesBySize = await bySize([...copies.keys()]);
-  const digestOf = digestsOnce();
+  const copyOf = ({ rel }: PlannedFile) => newer.get(rel) ?? savedCopy(point.id, rel);
+  const sizesOfMade = await bySize(made.map(({ rel }) => join(folder, rel)));
+  const sizesOfGone = await bySize(gone.map(copyOf));
+  /** The files that come back, by their content. In a sound project, hundreds may be the same silence. */
+  const back = new Map<string, PlannedFile[]>();
+  for (const file of gone) {
+    if (!sizesOfMade.has(await sizeOf(copyOf(file)))) continue;
+    const digest = await sha256File(copyOf(file));
+    if (back.has(digest)) back.get(digest)!.push(file);
+    else back.set(digest, [file]);
+  }
   const renamed: (Renamed & { files: PlannedFile[] })[] = [];
   for (const file of made) {
     const place = join(folder, file.rel);
-    const known = renamed.length;
-    for (const copy of copiesBySize.get(await sizeOf(place)) ?? []) {
-      const old = copies.get(copy)!;
-      if ((await digestOf(copy)) === (await digestOf(place)))
-        renamed.push({ from: old.rel, to: file.rel, files: [old, file] });
-    }
-    // a picture that was made smaller, for example, or a document in another format
-    if (renamed.length === known) renamed.push({ from: '', to: file.rel, files: [file] });
+    const alike = sizesOfGone.has(await sizeOf(place)) ? (back.get(await sha256File(place)) ?? []) : [];
+    const sameName = alike.findIndex(({ rel }) => basename(rel) === basename(file.rel));
+    const [old] = alike.splice(Math.max(0, sameName), 1);
+    // one that has no equal may be a smaller picture, for example, or a document in another format
+    renamed.push({ from: old?.rel ?? '', to: file.rel, files: old ? [old, file] : [file] });
   }
   const isSaved = new Set(point.manifest);
   for (const { rel } of renamed.length ? staying : []) {
