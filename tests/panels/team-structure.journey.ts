@@ -50,8 +50,17 @@ test('an agent is moved by dragging and by keyboard; a refused move goes back an
   await press(page.getByRole('alertdialog'), 'OK');
   await nodeOf(app, 'ben').press('Tab'); // the Tab key leads from the agent to the agent's own buttons
   await expect.poll(() => nodeOf(app, 'ben').locator('button:focus').count()).toBe(1);
+  const refuse = holdNext(app, move, { status: 403 });
+  await nodeOf(app, 'iris').dragTo(page.locator('.org-top-zone'));
   await nodeOf(app, 'ben').press('Enter');
   await app.text('#chat-title:visible').toBe('Ben');
+
+  // the owner is writing to Ben by now: no dialog takes the next keys
+  await page.locator('#input').fill('Dear');
+  refuse();
+  await app.text('.ns-toast.error').toContain('Team structure');
+  await page.keyboard.type(' Ben');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('Dear Ben');
 });
 
 test('the reports of an archived agent are still drawn', async () => {

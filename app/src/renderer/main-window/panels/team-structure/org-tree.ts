@@ -3,10 +3,12 @@ import './org-tree.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { alertDialog } from '../../../controls/dialogs.ts';
 import { takeDrops } from '../../../controls/dragging.ts';
+import { reportLateFailure } from '../../../controls/late-failures.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { h } from '../../../shared/h.ts';
 import { grownList } from '../../../shared/long-list.ts';
+import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { failureTitle, friendlyError } from '../../../words/failure-sentences.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
@@ -55,6 +57,7 @@ export function openHierarchy() {
     const agent = roster().find(({ id }) => id === agentId);
     if (!agent || !canDrop(roster(), agentId, managerId)) return;
     const move = { agentId, managerId };
+    const hasWaited = ownerWaits();
     moves.add(move);
     renderHierarchy();
     rows.reach(({ id }) => id === agentId);
@@ -66,7 +69,9 @@ export function openHierarchy() {
       if (here()) void loadSidebar({ quiet: true });
     } catch (failure) {
       const title = () => failureTitle(t('move_refused', { name: inOwnDirection(nameOf(agent)) }), failure);
-      if (here()) void alertDialog({ title, body: () => friendlyError(failure) });
+      // a dialog would take the next keys of an owner who has gone on
+      if (hasWaited()) void alertDialog({ title, body: () => friendlyError(failure) });
+      else reportLateFailure(t('hierarchy_title'), friendlyError(failure), failure);
     }
     moves.delete(move);
     if (!node.isConnected) return;
