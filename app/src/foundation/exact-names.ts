@@ -13,6 +13,7 @@ import {
   lstatSync as lstatAt,
   openSync as openAt,
   readFileSync as readFileAt,
+  readSync as readAt,
   statSync as statAt,
   utimesSync as setTimesAt,
   writeFileSync as writeFileAt,
@@ -108,6 +109,18 @@ export const statfs = (path: string) => files.statfs(onDisk(path));
 export const open = (path: string, flags: string, mode?: Mode) => files.open(onDisk(path), flags, mode);
 export const readFile = (path: string): Promise<Buffer> => files.readFile(onDisk(path));
 export const readSmallFile = (path: string): Promise<Buffer> => inItsTurn(() => readFileAt(onDisk(path)));
+/** The first bytes of a file, up to `length`; none of a pipe or a device, which might never answer. */
+export const readBeginning = (path: string, length: number): Promise<Buffer> =>
+  inItsTurn(() => {
+    if (!statAt(onDisk(path)).isFile()) return Buffer.of();
+    const file = openAt(onDisk(path), 'r');
+    try {
+      const bytes = Buffer.alloc(length);
+      return bytes.subarray(0, readAt(file, bytes));
+    } finally {
+      closeAt(file);
+    }
+  });
 export const writeFile = (
   path: string,
   data: string | Uint8Array,

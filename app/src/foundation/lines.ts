@@ -1,8 +1,7 @@
-/** A longer line is split. */
 const LONGEST = 32_000_000;
 
-/** Splits text that arrives in pieces into trimmed, non-empty lines. */
-export function cutIntoLines(onLine: (line: string) => void) {
+/** Splits text that arrives in pieces into trimmed, non-empty lines. A line that is longer than `longest` is split too. */
+export function cutIntoLines(onLine: (line: string) => void, longest = LONGEST) {
   let carried = '';
   function end() {
     const line = carried.trim();
@@ -12,7 +11,7 @@ export function cutIntoLines(onLine: (line: string) => void) {
   return {
     take(text: string) {
       for (const [index, part] of text.split('\n').entries()) {
-        if (index > 0 || carried.length > LONGEST) end();
+        if (index > 0 || carried.length > longest) end();
         carried += part;
       }
     },

@@ -2,9 +2,12 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
 import { decoded, encodingOf, wideEncodingOf, type TextEncoding } from '../shared/table-text.ts';
+import { readBeginning } from './exact-names.ts';
 
 export const MAX_TEXT_BYTES = 5 * 1024 * 1024;
 export const BYTE_ORDER_MARK = '\uFEFF';
+/** How many bytes show whether a file is text. */
+const BEGINNING = 4096;
 
 export interface TextFile {
   raw: Buffer;
@@ -44,6 +47,9 @@ export const textBeside = ({ raw, body, encoding }: TextFile, other: TextEncodin
   encoding === 'utf-8' || encoding === other ? body : raw.toString('utf8');
 
 export const isBinary = (bytes: Buffer) => bytes.includes(0) && !wideEncodingOf(bytes);
+
+/** Whether a file begins like a database or another binary file, not like a text. False also if it can't be read. */
+export const isBinaryFile = (path: string) => readBeginning(path, BEGINNING).then(isBinary, () => false);
 
 /** Decodes bytes as UTF-8, or else in the detected encoding. In UTF-8 a byte-order mark stays in the text. */
 export function decodeText(bytes: Buffer): { text: string; utf8: boolean; encoding: TextEncoding } {

@@ -1,8 +1,10 @@
 // Reads zip archives, and unpacks each entry only when asked for it. Doesn't trust the sizes that an archive claims.
-import { inflateRawSync } from 'node:zlib';
+import { createInflateRaw, inflateRawSync } from 'node:zlib';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorCode } from './file-errors.ts';
 
 const MIB = 1024 * 1024;
+const PIECE = MIB / 16;
 /** The largest unpacked size of one entry. */
 const MAX_PART = 40 * MIB;
 /** The largest unpacked size of all entries together. */
@@ -12,6 +14,8 @@ export interface Archive {
   names: string[];
   /** The entry's content: empty if missing; null if larger than `most` or what is left of `MAX_UNPACKED`. */
   read(name: string, most?: number): Buffer | null;
+  /** The entry's content in small pieces, between which other work runs. It may be larger than any limit: stop in time. */
+  pieces(name: string): AsyncIterable<Buffer>;
 }
 
 interface Entry {
@@ -37,6 +41,15 @@ export function unzip(file: Buffer): Archive {
       left -= bytes?.length ?? limit; // an entry that is too large was unpacked up to the limit
       return bytes;
     },
+    async *pieces(name) {
+      const entry = entries.get(name);
+      const packed = entry ? packedIn(file, entry) : Buffer.of();
+      if (entry && !entry.stored) return yield* createInflateRaw().end(packed);
+      for (let at = 0; at < packed.length; at += PIECE) {
+        yield packed.subarray(at, at + PIECE);
+        await nextTurn();
+      }
+    },
   };
 }
 
@@ -57,10 +70,14 @@ function readDirectory(file: Buffer): Map<string, Entry> {
   return entries;
 }
 
-function unpack(file: Buffer, { stored, packedSize, headerAt }: Entry, limit: number): Buffer | null {
+function packedIn(file: Buffer, { packedSize, headerAt }: Entry): Buffer {
   const start = headerAt + 30 + file.readUInt16LE(headerAt + 26) + file.readUInt16LE(headerAt + 28);
-  const packed = file.subarray(start, start + packedSize);
-  if (stored) return packed.length > limit ? null : packed;
+  return file.subarray(start, start + packedSize);
+}
+
+function unpack(file: Buffer, entry: Entry, limit: number): Buffer | null {
+  const packed = packedIn(file, entry);
+  if (entry.stored) return packed.length > limit ? null : packed;
   try {
     return inflateRawSync(packed, { maxOutputLength: limit });
   } catch (failure) {

@@ -1,5 +1,5 @@
 /** Brings the changes made in a private copy into the owner's folder. If one file fails, the others still come. */
-import { dirname, join, sep } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
@@ -7,7 +7,14 @@ import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundat
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
-import { compareCopy, isEmptyFolder, versionAt, versionOfOne, type CopyChange } from './copy-comparison.ts';
+import {
+  compareCopy,
+  isEmptyFolder,
+  versionAt,
+  versionOfOne,
+  type CopyChange,
+  type Version,
+} from './copy-comparison.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
@@ -75,7 +82,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));
   /** The versions of files that stay in the copy for now. */
   const notBrought = new Set([...left, ...listed('other')].map(({ inCopy }) => inCopy));
-  const named = await namedByThose(left, gone, bringing);
+  const named = await namedByThose(left, wanted, bringing);
   for (const change of wanted) {
     const { rel, inCopy, inFolder, fileSet } = change;
     try {
@@ -104,14 +111,15 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 }
 
 /** Those of the deleted files that others call by their names, in the folder but no longer in the copy. */
-async function namedByThose(staying: CopyChange[], gone: CopyChange[], { copy, folder }: Bringing) {
-  const deleted = gone.map(({ rel }) => ({ from: '', to: rel }));
-  const found = new Set<string>();
-  for (const { rel } of deleted.length ? staying : []) {
-    const versions = { present: join(folder, rel), saved: join(copy.path, rel), folder };
-    for (const { to } of await namedAnew(deleted, versions)) found.add(to);
-  }
-  return found;
+async function namedByThose(staying: CopyChange[], wanted: CopyChange[], { copy, folder }: Bringing) {
+  const keyOf = (rel: string, version: Version) => `${basename(rel)} ${version}`;
+  /** Where the copy has each version of a file by now: some deleted files it has only moved to another folder. */
+  const moved = new Map(wanted.map(({ rel, inCopy }) => [keyOf(rel, inCopy), rel]));
+  const deleted = wanted
+    .filter(({ inCopy }) => inCopy === undefined)
+    .map(({ rel, inFolder }) => ({ from: moved.get(keyOf(rel, inFolder)) ?? '', to: rel }));
+  const versions = staying.map(({ rel }) => ({ present: join(folder, rel), saved: join(copy.path, rel) }));
+  return new Set((await namedAnew(deleted, versions, folder)).map(({ to }) => to));
 }
 
 async function removeOne({ whose, copy, folder }: Bringing, change: CopyChange): Promise<Discarded> {

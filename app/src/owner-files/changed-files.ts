@@ -223,7 +223,8 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
 
 export const isState = (left: ChangedFile['left']): left is FileState => typeof left !== 'string';
 
-const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
+/** Whether two states are the same; false for a digest and a size. */
+export const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
   isState(a) && isState(b) ? isSameState(a, b) : a === b;
 
 /** Whether the file is again as it was before the conversation. Later changes are then the owner's. */

@@ -5,10 +5,10 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
-import { haveMovedLines } from './moved-lines.ts';
 import { versionOf } from './agents-changes.ts';
+import { withMovedLines, withOnlyLetters } from './only-copies.ts';
 import type { OwnersChanges } from './owners-changes.ts';
-import { savedCopy } from './point-store.ts';
+import { isOfUndo, savedCopy, type Saved } from './point-store.ts';
 import { namedAnew, type Renamed } from './renamed-files.ts';
 import type { Restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
@@ -53,16 +53,14 @@ export async function keepMovedVersions(
 ) {
   if (!movedAway.length && !newer.size && !files.some(({ yours }) => yours)) return;
   const isSaved = new Set(point.manifest);
-  const digestOf = digestsOnce();
   const back = files.filter(({ does, yours }) => does === 'recreate' && !yours);
-  const comesBack = await bySize(back.map(({ rel }) => newer.get(rel) ?? savedCopy(point.id, rel)));
+  const digestOf = digestsOnce();
+  const copies = back.map(({ rel }) => newer.get(rel) ?? savedCopy(point.id, rel));
+  const comesBackAs = await sameContentAmong(copies, digestOf);
   const staying: string[] = [];
   async function stays(copy: string) {
-    const size = await sizeOf(copy);
     // the owner may only have renamed the file before an agent moved it, as mail programs do with letters that were read
-    for (const other of comesBack.get(size) ?? [])
-      if ((await digestOf(other)) === (await digestOf(copy))) return;
-    if (size) staying.push(copy);
+    if ((await sizeOf(copy)) && !(await comesBackAs(copy)).length) staying.push(copy);
   }
   for (const copy of movedAway) await stays(copy);
   for (const { rel, yours } of files) {
@@ -72,12 +70,12 @@ export async function keepMovedVersions(
   }
   const taken = staying.length ? files.filter(({ does, yours }) => does !== 'recreate' && !yours) : [];
   const present = new Map(taken.map((file) => [join(folder, file.rel), file]));
-  const placesBySize = await bySize([...present.keys()]);
+  const placesOf = await sameContentAmong([...present.keys()], digestOf);
   // the list grows meanwhile: if letters or scans were numbered anew, each stands in the place of another one
   for (const copy of staying) {
-    for (const place of placesBySize.get(await sizeOf(copy)) ?? []) {
+    for (const place of await placesOf(copy)) {
       const file = present.get(place)!;
-      if (file.yours || (await digestOf(copy)) !== (await digestOf(place))) continue;
+      if (file.yours) continue;
       file.yours = 'maybe';
       if (isSaved.has(file.rel)) await stays(savedCopy(point.id, file.rel));
     }
@@ -87,21 +85,37 @@ export async function keepMovedVersions(
       file.yours = 'maybe';
 }
 
-export const sizeOf = async (path: string) => (await unlessMissing(lstat(path)))?.size ?? 0;
+const sizeOf = async (path: string) => (await unlessMissing(lstat(path)))?.size ?? 0;
 
-/** Sorts paths by the sizes of their files. Leaves out empty and missing ones. */
-export async function bySize(paths: string[]): Promise<Map<number, string[]>> {
-  const sorted = new Map<number, string[]>();
-  for (const path of paths) {
+/**
+ * Returns a function that finds those of the files that have the content of another one. Empty files don't count. Reads
+ * only files of which others have the size.
+ */
+async function sameContentAmong(paths: string[], digestOf = digestsOnce()) {
+  const bySize = await sortedBy(sizeOf, paths);
+  const byDigest = new Map<number, Promise<Map<string, string[]>>>();
+  return async (path: string): Promise<string[]> => {
     const size = await sizeOf(path);
-    if (sorted.has(size)) sorted.get(size)!.push(path);
-    else if (size) sorted.set(size, [path]);
+    const alike = bySize.get(size);
+    if (!alike) return [];
+    if (!byDigest.has(size)) byDigest.set(size, sortedBy(digestOf, alike));
+    return (await byDigest.get(size)!).get(await digestOf(path)) ?? [];
+  };
+}
+
+/** Sorts paths by a fact about their files. Leaves out those for which it is empty or 0. */
+async function sortedBy<Fact>(factOf: (path: string) => Promise<Fact>, paths: string[]) {
+  const sorted = new Map<Fact, string[]>();
+  for (const path of paths) {
+    const fact = await factOf(path);
+    if (sorted.has(fact)) sorted.get(fact)!.push(path);
+    else if (fact) sorted.set(fact, [path]);
   }
   return sorted;
 }
 
 /** Returns a function that gives a file's digest, and reads each file only once. */
-export function digestsOnce(): (path: string) => Promise<string> {
+function digestsOnce(): (path: string) => Promise<string> {
   const digests = new Map<string, Promise<string>>();
   return (path) => {
     const digest = digests.get(path) ?? sha256File(path);
@@ -110,22 +124,18 @@ export function digestsOnce(): (path: string) => Promise<string> {
   };
 }
 
-/** Marks files with lines that an agent has moved there from a file that may not come back: see `moved-lines.ts`. */
-export async function keepMovedLines(
+/** Marks files that hold the only copy of a line or a letter: see `only-copies.ts`. */
+export async function keepOnlyCopies(
   { point, folder }: Restorable,
   files: PlannedFile[],
   newer: ReadonlyMap<string, string>,
 ) {
-  const isSaved = new Set(point.manifest);
-  const versionsOf = (file: PlannedFile) => ({
-    file,
-    present: join(folder, file.rel),
-    saved: isSaved.has(file.rel) ? savedCopy(point.id, file.rel) : '',
-  });
-  const all = files.filter(({ rel, does }) => does !== 'recreate' && !newer.has(rel)).map(versionsOf);
-  const staying = all.filter(({ file, saved }) => file.yours && saved);
-  const taken = all.filter(({ file }) => !file.yours);
-  for (const { file } of await haveMovedLines(taken, staying)) file.yours = 'maybe';
+  const versionsOf = versionsIn({ point, folder }, newer);
+  const staying = files.filter(({ does, yours }) => does === 'replace' && yours).map(versionsOf);
+  const taken = () => files.filter(({ yours }) => !yours).map(versionsOf);
+  for (const { file } of staying.length ? await withMovedLines(taken(), staying) : []) file.yours = 'maybe';
+  if (isOfUndo(point)) return; // the letters that it takes back are in the restored point
+  for (const { file } of await withOnlyLetters(taken())) file.yours = 'maybe';
 }
 
 /** Marks files that an agent has made or renamed if a file that stays calls them by their new names: see `renamed-files.ts`. */
@@ -136,37 +146,35 @@ export async function keepNewNames(
 ) {
   // an agent's new file that only may be the owner's names nothing for the owner
   const isOwners = ({ does, yours }: PlannedFile) => yours === 'yes' || (yours && does === 'replace');
-  const staying = files.filter((file) => isOwners(file) && file.does !== 'recreate' && !newer.has(file.rel));
+  const staying = files.filter((file) => isOwners(file) && file.does !== 'recreate');
   const gone = files.filter(({ does, yours }) => does === 'recreate' && !yours);
   const made = staying.length ? files.filter(({ does, yours }) => does === 'remove' && !yours) : [];
   if (!made.length) return;
-  const copyOf = ({ rel }: PlannedFile) => newer.get(rel) ?? savedCopy(point.id, rel);
-  const sizesOfMade = await bySize(made.map(({ rel }) => join(folder, rel)));
-  const sizesOfGone = await bySize(gone.map(copyOf));
-  /** The files that come back, by their content. In a sound project, hundreds may be the same silence. */
-  const back = new Map<string, PlannedFile[]>();
-  for (const file of gone) {
-    if (!sizesOfMade.has(await sizeOf(copyOf(file)))) continue;
-    const digest = await sha256File(copyOf(file));
-    if (back.has(digest)) back.get(digest)!.push(file);
-    else back.set(digest, [file]);
-  }
+  const versionsOf = versionsIn({ point, folder }, newer);
+  const copies = new Map(gone.map((file) => [versionsOf(file).saved, file]));
+  const copiesOf = await sameContentAmong([...copies.keys()]);
   const renamed: (Renamed & { files: PlannedFile[] })[] = [];
   for (const file of made) {
-    const place = join(folder, file.rel);
-    const alike = sizesOfGone.has(await sizeOf(place)) ? (back.get(await sha256File(place)) ?? []) : [];
-    const sameName = alike.findIndex(({ rel }) => basename(rel) === basename(file.rel));
-    const [old] = alike.splice(Math.max(0, sameName), 1);
-    // one that has no equal may be a smaller picture, for example, or a document in another format
+    const alike = await copiesOf(join(folder, file.rel));
+    const sameName = alike.findIndex((copy) => basename(copies.get(copy)!.rel) === basename(file.rel));
+    // each is taken only once: in a sound project, hundreds may be the same silence
+    const [copy = ''] = alike.splice(Math.max(0, sameName), 1);
+    const old = copies.get(copy);
+    // without an old one: a picture that was made smaller, for example, or a document in another format
     renamed.push({ from: old?.rel ?? '', to: file.rel, files: old ? [old, file] : [file] });
   }
+  for (const { files } of await namedAnew(renamed, staying.map(versionsOf), folder))
+    for (const file of files) file.yours = 'maybe';
+}
+
+/** Returns a function that gives the paths of a file and of the version that the restore brings back. */
+function versionsIn({ point, folder }: Saved, newer: ReadonlyMap<string, string>) {
   const isSaved = new Set(point.manifest);
-  for (const { rel } of renamed.length ? staying : []) {
-    const saved = isSaved.has(rel) ? savedCopy(point.id, rel) : '';
-    const versions = { present: join(folder, rel), saved, folder };
-    for (const { files } of await namedAnew(renamed, versions))
-      for (const file of files) file.yours = 'maybe';
-  }
+  return (file: PlannedFile) => ({
+    file,
+    present: join(folder, file.rel),
+    saved: newer.get(file.rel) ?? (isSaved.has(file.rel) ? savedCopy(point.id, file.rel) : ''),
+  });
 }
 
 /**

@@ -2,35 +2,39 @@
  * Reads what is packed in a file. Names and lines can't be found in the own bytes of an archive, a compressed list, or a
  * document of an office or drawing program.
  */
+import { pipeline } from 'node:stream';
 import { createGunzip } from 'node:zlib';
-import { open, readFile, stat } from '../foundation/exact-names.ts';
+import { readBeginning, readFile, readingStream, stat } from '../foundation/exact-names.ts';
+import { SMALL } from '../foundation/file-digest.ts';
+import { piecesOf } from '../foundation/file-pieces.ts';
 import { unzip } from '../foundation/zip.ts';
 
-/** Of larger files nothing is read, and no more than this is unpacked. */
+/** Larger archives aren't opened, and no more than this is unpacked. */
 const MOST_READ = 64 * 1024 ** 2;
-const GZIP = Buffer.of(0x1f, 0x8b);
-const ZIP = Buffer.from('PK\x03\x04', 'latin1');
-const KNOWN = [GZIP, ZIP, Buffer.from('SQLite format 3')];
+const GZIP = '\x1f\x8b';
+const ZIP = 'PK\x03\x04';
+const KNOWN = [GZIP, ZIP, 'SQLite format 3'];
 /** The beginnings of `.xz`, `.7z`, `.bz2` and `.zst` files. */
-const UNKNOWN = ['\xfd7zXZ', '7z\xbc\xaf', 'BZh', '(\xb5/\xfd'].map((mark) => Buffer.from(mark, 'latin1'));
+const UNKNOWN = ['\xfd7zXZ', '7z\xbc\xaf', 'BZh', '(\xb5/\xfd'];
+const LONGEST_MARK = 16;
 /** Parts of documents, and files in archives, that have text. */
 const TEXT = /\.(xml|rels|json|csv|txt|md|html?|svg|css|opf|mbox|eml|log)$|(^|\/)[^.]+$/i;
 
-const beginsWith = (bytes: Buffer, mark: Buffer) => bytes.subarray(0, mark.length).equals(mark);
-
-/** The content of a file, followed by what is packed in it. Empty if the file is too large or can't be read. */
-export async function contentOf(path: string): Promise<Buffer> {
-  const size = await stat(path).then(
-    (found) => found.size,
-    () => Infinity,
-  );
-  const bytes = size > MOST_READ ? Buffer.of() : await readFile(path).catch(() => Buffer.of());
-  return Buffer.concat([bytes, ...(await unpacked(bytes).catch(() => []))]);
-}
-
-async function unpacked(bytes: Buffer): Promise<Buffer[]> {
-  if (beginsWith(bytes, GZIP)) return gunzipped(bytes);
-  return beginsWith(bytes, ZIP) ? textsIn(bytes) : [];
+/** The content of a file, followed by what is packed in it, in small pieces; see `piecesOf`. */
+export async function* contentOf(path: string): AsyncGenerator<Buffer> {
+  yield* piecesOf(path);
+  const beginning = await beginningOf(path);
+  const packed = beginning.startsWith(GZIP) ? gunzipped : beginning.startsWith(ZIP) ? textsIn : undefined;
+  let left = MOST_READ;
+  try {
+    for await (const piece of packed?.(path) ?? []) {
+      yield piece;
+      left -= piece.length;
+      if (left <= 0) return;
+    }
+  } catch {
+    // the rest is damaged
+  }
 }
 
 /**
@@ -38,45 +42,23 @@ async function unpacked(bytes: Buffer): Promise<Buffer[]> {
  * "unknown" if this module can't read it.
  */
 export async function packingOf(path: string): Promise<'known' | 'unknown' | undefined> {
-  const file = await open(path, 'r').catch(() => undefined);
-  try {
-    const { buffer, bytesRead } = (await file?.read(Buffer.alloc(16))) ?? {
-      buffer: Buffer.of(),
-      bytesRead: 0,
-    };
-    const beginning = buffer.subarray(0, bytesRead);
-    if (KNOWN.some((mark) => beginsWith(beginning, mark))) return 'known';
-    return UNKNOWN.some((mark) => beginsWith(beginning, mark)) ? 'unknown' : undefined;
-  } finally {
-    await file?.close();
-  }
+  const beginning = await beginningOf(path);
+  if (KNOWN.some((mark) => beginning.startsWith(mark))) return 'known';
+  return UNKNOWN.some((mark) => beginning.startsWith(mark)) ? 'unknown' : undefined;
 }
 
-async function gunzipped(bytes: Buffer): Promise<Buffer[]> {
-  const pieces: Buffer[] = [];
-  let left = MOST_READ;
-  const unpacking = createGunzip();
-  unpacking.end(bytes);
-  try {
-    for await (const piece of unpacking) {
-      pieces.push(piece as Buffer);
-      left -= (piece as Buffer).length;
-      if (left <= 0) break;
-    }
-  } catch {
-    return pieces; // the rest is damaged
-  }
-  return pieces;
-}
+const beginningOf = (path: string) =>
+  readBeginning(path, LONGEST_MARK).then(
+    (bytes) => bytes.toString('latin1'),
+    () => '',
+  );
 
-function textsIn(bytes: Buffer): Buffer[] {
-  const texts: Buffer[] = [];
-  let left = MOST_READ;
-  const archive = unzip(bytes);
-  for (const name of archive.names) {
-    const text = TEXT.test(name) && left > 0 ? archive.read(name, left) : undefined;
-    if (text) texts.push(text);
-    left -= text?.length ?? 0;
-  }
-  return texts;
+const gunzipped = (path: string): AsyncIterable<Buffer> =>
+  // a failure ends the unpacked stream too, so it is told there
+  pipeline(readingStream(path, { highWaterMark: SMALL }), createGunzip({ chunkSize: SMALL }), () => {});
+
+async function* textsIn(path: string): AsyncGenerator<Buffer> {
+  if ((await stat(path)).size > MOST_READ) return;
+  const archive = unzip(await readFile(path));
+  for (const name of archive.names) if (TEXT.test(name)) yield* archive.pieces(name);
 }

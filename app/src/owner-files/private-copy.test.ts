@@ -199,13 +199,15 @@ test('a restore takes back unasked what came from a copy, also a file that was o
 });
 
 test('a picture that the copy has renamed stays also under the name by which the owner’s page calls it', async () => {
-  const { folder } = await makePlace({ page: 'IMG_1.jpg', 'IMG_1.jpg': 'the oven' });
+  const owners = { 'IMG_1.jpg': 'the oven', 'old/mill.jpg': 'the mill' };
+  const { folder } = await makePlace({ page: 'IMG_1.jpg old/mill.jpg', ...owners });
   const { path } = await openCopy(talk);
   renameSync(join(path, 'IMG_1.jpg'), join(path, 'oven.jpg'));
-  fillFolder(path, { page: 'oven.jpg' });
-  fillFolder(folder, { page: 'IMG_1.jpg, new!' });
-  expect(await bringBack(talk)).toMatchObject({ done: ['oven.jpg'], both: ['page'] });
-  expect(readFolder(folder)).toMatchObject({ page: 'IMG_1.jpg, new!', 'IMG_1.jpg': 'the oven' });
+  renameSync(join(path, 'old'), join(path, '2026'));
+  fillFolder(path, { page: 'oven.jpg 2026/mill.jpg' });
+  fillFolder(folder, { page: 'IMG_1.jpg old/mill.jpg, new!' });
+  expect(await bringBack(talk)).toMatchObject({ done: ['2026/mill.jpg', 'oven.jpg'], both: ['page'] });
+  expect(readFolder(folder)).toMatchObject({ page: 'IMG_1.jpg old/mill.jpg, new!', ...owners });
 });
 
 test('pages that the copy has numbered anew stay where a page of the owner’s keeps one of them out', async () => {

@@ -5,82 +5,72 @@
  */
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { onDisk, percentEncoded } from '../foundation/exact-names.ts';
-import { isDatabase, JOURNALS } from './databases.ts';
-import { contentOf } from './packed-content.ts';
+import { notTooMany } from '../foundation/file-pieces.ts';
+import { isDatabase } from './databases.ts';
+import { finderOf } from './find-texts.ts';
+import type { TwoVersions } from './only-copies.ts';
 
 /** Shorter names without an ending, such as "oven", are also words. */
 const SHORTEST = 8;
 /** Characters that an address may have in a path, as `percentEncoded` writes them. */
 const ALLOWED = /%(24|26|2B|2C|3A|3B|3D|40)/g;
-/** By how many bytes names are looked up. */
-const BEGINNING = 4;
 
 export interface Renamed {
-  /** The paths that the file had and has. */
+  /** The path that the file had; empty if it isn't known. */
   from: string;
+  /** The path that the file has. */
   to: string;
 }
 
-/** A file that may call the renamed ones, and its saved copy; empty if it is new. */
-interface Caller {
-  present: string;
-  saved: string;
-  /** The folder from which the paths of the renamed files begin; empty if they are whole. */
-  folder: string;
-}
-
-/** Those of the renamed files whose new names are in the `present` version of a file, but not in the `saved` one. */
+/**
+ * Those of the renamed files whose new names are in the present version of a file that stays, but not in the saved one.
+ * `folder` is where their paths begin; empty if they are whole.
+ */
 export async function namedAnew<File extends Renamed>(
   renamed: File[],
-  { present, saved, folder }: Caller,
+  staying: TwoVersions[],
+  folder = '',
 ): Promise<File[]> {
-  const isLibrary = await isDatabase(present);
-  const inBytes = (names: string[]) => names.map((name) => Buffer.from(onDisk(name)));
+  const called = new Set<File>();
+  const inPages = namesOf(renamed, folder);
+  for (const { present, saved } of renamed.length ? await notTooMany(staying) : []) {
+    const isLibrary = await isDatabase(present);
+    const { names, find } = isLibrary ? namesOf(renamed, folder, dirname(present)) : inPages;
+    const now = await find(present);
+    const before = now.size ? await find(saved) : now;
+    const isNew = (name: string) => now.has(name) && !before.has(name);
+    const isGone = (name: string) => before.has(name) && !now.has(name);
+    for (const { file, fresh, old, bare } of now.size ? names : []) {
+      // "oven.jpg" was there before too if the picture was called "pictures/oven.jpg"
+      const isCalledAnew = fresh.some(isNew) || (fresh.some((name) => now.has(name)) && old.some(isGone));
+      if (isCalledAnew || bare.some((name) => now.has(name))) called.add(file);
+    }
+  }
+  return renamed.filter((file) => called.has(file));
+}
+
+/** What a page may call the files, or a library in the folder `library`, and a function that finds these names. */
+function namesOf<File extends Renamed>(renamed: File[], folder: string, library = '') {
   const names = renamed.map((file) => {
     const place = join(folder, file.to);
     return {
       file,
-      fresh: inBytes([...newNames(file), ...(isLibrary ? folderFrom(dirname(present), place) : [])]),
-      old: inBytes(newNames({ from: file.to, to: file.from })),
+      fresh: [...newNames(file), ...(library ? folderFrom(library, place) : [])].map(bytesOf),
+      old: newNames({ from: file.to, to: file.from }).map(bytesOf),
       // the library notes a document's format apart, so it calls a converted one as before
-      bare: inBytes(isLibrary && !file.from ? [basename(place, extname(place))] : []),
+      bare: library && !file.from ? [bytesOf(basename(place, extname(place)))] : [],
     };
   });
-  const all = names.flatMap(({ fresh, old, bare }) => [...fresh, ...old, ...bare]);
-  const now = namesIn(await withJournals(present), all);
-  const before = now.size && saved ? namesIn(await withJournals(saved), all) : new Set();
-  const isNew = (name: Buffer) => now.has(name) && !before.has(name);
-  const isGone = (name: Buffer) => before.has(name) && !now.has(name);
-  return names.flatMap(({ file, fresh, old, bare }) => {
-    // "oven.jpg" was there before too if the picture was called "pictures/oven.jpg"
-    const isCalledAnew = fresh.some(isNew) || (fresh.some((name) => now.has(name)) && old.some(isGone));
-    return isCalledAnew || bare.some((name) => now.has(name)) ? file : [];
-  });
+  return { names, find: finderOf(names.flatMap(({ fresh, old, bare }) => [...fresh, ...old, ...bare])) };
 }
+
+/** The name as it stands in a file, with a character for each byte. */
+const bytesOf = (name: string) => Buffer.from(onDisk(name)).toString('latin1');
 
 /** How a library calls the folder of a document: by its path from the library's own. */
 function folderFrom(library: string, place: string): string[] {
   const path = relative(library, dirname(place)).split(sep).join('/');
   return path.startsWith('..') || path.length < SHORTEST ? [] : [path];
-}
-
-/** Those of the names that are in the text. Goes through the text only once, as both may be thousands. */
-function namesIn(text: Buffer, names: Buffer[]): Set<Buffer> {
-  const byBeginning = new Map<number, Buffer[]>();
-  for (const name of names.filter(({ length }) => length >= BEGINNING)) {
-    const beginning = name.readInt32LE();
-    if (byBeginning.has(beginning)) byBeginning.get(beginning)!.push(name);
-    else byBeginning.set(beginning, [name]);
-  }
-  const isFirst = new Uint8Array(256);
-  for (const [name] of byBeginning.values()) isFirst[name![0]!] = 1;
-  const found = new Set<Buffer>();
-  for (let at = 0; at <= text.length - BEGINNING; at++) {
-    if (!isFirst[text[at]!]) continue;
-    for (const name of byBeginning.get(text.readInt32LE(at)) ?? [])
-      if (text.subarray(at, at + name.length).equals(name)) found.add(name);
-  }
-  return found;
 }
 
 /** How other files may name a renamed one: with its folder if only that is new, and without its ending. */
@@ -100,9 +90,4 @@ function newNames({ from, to }: Renamed): string[] {
 function addressesOf(path: string): string[] {
   const address = path.split('/').map(percentEncoded).join('/');
   return [address, address.replace(ALLOWED, decodeURIComponent)];
-}
-
-/** What a database's journals hold belongs to it. */
-async function withJournals(path: string): Promise<Buffer> {
-  return Buffer.concat(await Promise.all(['', ...JOURNALS].map((ending) => contentOf(path + ending))));
 }

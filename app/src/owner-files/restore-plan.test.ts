@@ -17,6 +17,7 @@ import {
 } from 'node:fs';
 import { open, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -584,28 +585,39 @@ test('letters that an agent has fetched are asked about, but not those that it h
   const asked = async () =>
     (await planOf(await newest())).flatMap(({ rel, yours }) => (yours ? `${rel} ${yours}` : []));
   expect(await asked()).toEqual(['Bills maybe', 'inbox/2 maybe', 'Old bills maybe']);
+  expect(await undo(talk, at('Bills'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('Old'))).toMatchObject({ ok: true });
   await restore(await newest());
   expect(await asked()).toEqual([]);
 });
 
 test('pictures and documents keep the names that an agent gave them if the owner’s page or library knows them by these', async () => {
-  const saved = { 'page.html': 'IMG_1.jpg IMG_2.jpg', 'IMG_1.jpg': 'the oven', 'IMG_2.jpg': 'rolls' };
+  const saved = {
+    'page.html': 'IMG_1.jpg IMG_2.jpg old/mill.jpg',
+    'IMG_1.jpg': 'the oven',
+    'IMG_2.jpg': 'rolls',
+    'old/mill.jpg': 'the mill',
+  };
   const { at, folder, agentRuns, planOf, newest } = await setUp(saved);
   await agentRuns(() => {
     renameSync(at('IMG_1.jpg'), at('our oven.jpg'));
     renameSync(at('IMG_2.jpg'), at('rolls.jpg'));
-    fillFolder(folder, { 'page.html': 'our%20oven.jpg' });
+    renameSync(at('old'), at('2026'));
+    fillFolder(folder, { 'page.html': 'our%20oven.jpg 2026/mill.jpg' });
   });
-  fillFolder(folder, { 'page.html': 'our%20oven.jpg, new! rolls' });
+  fillFolder(folder, { 'page.html': 'our%20oven.jpg 2026/mill.jpg, new! rolls' });
   const plan = await planOf(await newest());
   expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
+    'remove 2026/mill.jpg maybe',
     'recreate IMG_1.jpg maybe',
     'recreate IMG_2.jpg undefined',
+    'recreate old/mill.jpg maybe',
     'remove our oven.jpg maybe',
     'replace page.html yes',
     'remove rolls.jpg undefined',
   ]);
-  expect(await undo(talk, at('our oven.jpg'))).toEqual({ ok: false, reason: 'changed_beside' });
+  for (const name of ['our oven.jpg', '2026/mill.jpg'])
+    expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'changed_beside' });
   expect(await undo(talk, at('rolls.jpg'))).toMatchObject({ ok: true });
 });
 
@@ -754,4 +766,54 @@ test('letters that an agent has moved to the archive stay there if new ones have
   ]);
   expect(await undo(talk, at('archive'))).toEqual({ ok: false, reason: 'changed_beside' });
   expect(await undo(talk, at('page'))).toMatchObject({ ok: true });
+});
+
+test('an older restore point leaves alone what an agent has moved out of files that the owner had changed', async () => {
+  const saved = {
+    inbox: 'Order from the mill\n',
+    archive: 'Old order\n',
+    page: 'IMG_1.jpg',
+    'IMG_1.jpg': 'oven',
+  };
+  const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
+  await agentRuns(() => fillFolder(folder, { note: 'by Maya' }));
+  const id = await newest();
+  fillFolder(folder, { inbox: 'Order from the mill\nOrder of bread\n', page: 'IMG_1.jpg, new!' });
+  await agentRuns(() => {
+    fillFolder(folder, { inbox: 'Order of bread\n', archive: 'Old order\nOrder from the mill\n' });
+    renameSync(at('IMG_1.jpg'), at('oven.jpg'));
+    fillFolder(folder, { page: 'oven.jpg, new!' });
+  });
+  const plan = await planOf(id);
+  expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    'archive maybe',
+    'IMG_1.jpg maybe',
+    'inbox yes',
+    'note undefined',
+    'oven.jpg maybe',
+    'page yes',
+  ]);
+});
+
+test('windows react while a restore looks through a large mailbox and a library', async () => {
+  const letter = (id: number) =>
+    `From mill\nReceived: from mill.example\nMessage-ID: <${id}>\n\n${'order '.repeat(500)}\n`;
+  const letters = (from: number) => Array.from({ length: 4000 }, (_, id) => letter(from + id)).join('');
+  const names = Array.from({ length: 1000 }, (_, id) => `IMG_${id}`);
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    Inbox: letters(1),
+    library: names.join('.jpg '),
+    ...Object.fromEntries(names.map((name) => [`${name}.jpg`, name])),
+  });
+  await agentRuns(() => {
+    fillFolder(folder, { Inbox: letters(2), library: 'new' });
+    for (const name of names) renameSync(at(`${name}.jpg`), at(`${name}-2026.jpg`));
+  });
+  fillFolder(folder, { library: `${names.join('-2026.jpg ')}-2026.jpg`.repeat(200) });
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
+  const plan = await planOf(await newest());
+  delays.disable();
+  expect(plan.filter(({ yours }) => yours)).toHaveLength(2 * names.length + 2);
+  expect(delays.max / 1e6).toBeLessThan(500);
 });

@@ -10,12 +10,11 @@ import { keepFetchedCommits } from './fetched-commits.ts';
 import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
 import { otherDifferences } from './links-and-folders.ts';
-import { markDeleted, keepMovedVersions, keepMovedLines, keepNewNames, offerBeside } from './moved-files.ts';
+import { markDeleted, keepMovedVersions, keepNewNames, keepOnlyCopies, offerBeside } from './moved-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
 import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
 import { ownersChanges, type OwnersWork } from './owners-changes.ts';
 import { ownedAs, savedCopy, type Difference } from './point-store.ts';
-import { keepReceivedLetters } from './received-letters.ts';
 import { planRemoval, amongUnsavedSets } from './removal-plan.ts';
 import { isOfCommits } from './repositories.ts';
 import type { Restorable } from './restorable.ts';
@@ -182,9 +181,8 @@ export async function planRestore(
     reverted.push(isMixed || isUnsure ? { ...file, yours: 'maybe' } : file);
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
-  await keepMovedLines(target, files, newer);
   await keepNewNames(target, files, newer);
-  await keepReceivedLetters(target, files, newer);
+  await keepOnlyCopies(target, files, newer);
   await keepFetchedCommits(target, files);
   const isReverted = new Set(reverted.map(({ rel }) => rel));
   if (reverted.length)

@@ -16,7 +16,7 @@ import { ownersWriters, refuseIfOpen, refuseWhileOpen } from '../foundation/prog
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
-import { type ChangedFile, changedFiles, isAsLeft, isState } from './changed-files.ts';
+import { type ChangedFile, changedFiles, isAsLeft, isSameWas, isState } from './changed-files.ts';
 import { changedFile, isOther } from './changed-lines.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
@@ -24,7 +24,7 @@ import { fileSetOf } from './file-sets.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { lostRefs } from './lost-refs.ts';
 import { markAt, modeIn } from './marks.ts';
-import { haveMovedLines } from './moved-lines.ts';
+import { withMovedLines, withOnlyLetters, type TwoVersions } from './only-copies.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './agents-changes.ts';
 import { writeAsOwner } from './owners-write.ts';
@@ -66,18 +66,28 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
 }
 
 /**
- * Whether files that the owner has changed since need this one: it has lines of theirs, which would be in neither, or a
- * new name by which they call it.
+ * Whether this file is needed as it is. It may have a letter that comes back nowhere, lines of files that the owner has
+ * changed since, or a new name by which these call it.
  */
 async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
   const versionsOf = ({ place, before }: ChangedFile) => ({ present: place, saved: before });
-  const staying: ReturnType<typeof versionsOf>[] = [];
-  for (const other of await changedFiles(whose))
-    if (other.place !== file.place && other.before && !(await isAsLeft(other)))
-      staying.push(versionsOf(other));
-  for (const versions of file.created ? staying : [])
-    if ((await namedAnew([{ from: '', to: file.place }], { ...versions, folder: '' })).length) return true;
-  return (await haveMovedLines([versionsOf(file)], staying)).length > 0;
+  const own = versionsOf(file);
+  const others = (await changedFiles(whose)).filter(({ place }) => place !== file.place);
+  const staying: TwoVersions[] = [];
+  const back = [own];
+  for (const other of others)
+    if (other.before) ((await isAsLeft(other)) ? back : staying).push(versionsOf(other));
+  const moved = others.find(
+    ({ place, left, was }) =>
+      basename(place) === basename(file.place) && left === null && was && isSameWas(was, file.left),
+  );
+  const renamed = file.created ? [{ from: moved?.place ?? '', to: file.place }] : [];
+  const needed = [
+    ...(await namedAnew(renamed, staying)),
+    ...(await withMovedLines([own], staying)),
+    ...(await withOnlyLetters([own], back)),
+  ];
+  return needed.length > 0;
 }
 
 /** Whether a folder or link has the name of a deleted file by now. An empty folder is removed to make room. */

@@ -3,7 +3,7 @@
  * accounts, or of servers that agents have started. A restore leaves that alone, or asks the owner about it.
  */
 import { basename, dirname, join } from 'node:path';
-import { lstat, open } from '../foundation/exact-names.ts';
+import { lstat } from '../foundation/exact-names.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import {
@@ -16,7 +16,7 @@ import {
   serversHaveWritten,
 } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
-import { isBinary as hasBinaryBytes } from '../foundation/text-file.ts';
+import { isBinaryFile } from '../foundation/text-file.ts';
 import type { Written } from '../foundation/written-by-ended.ts';
 import { isDatabase, JOURNALS } from './databases.ts';
 import { fileSetOf } from './file-sets.ts';
@@ -189,18 +189,11 @@ export async function writtenByServers(
     const isOpen = open.has(place);
     if (!isOpen && !mayHaveServed) continue;
     const isInSet = isOpen && (writers.has(place) || belongsTo?.(pathBelow(folder, place)) !== undefined);
-    if (isInSet || (await isDatabase(place)) || (isOpen && (await isBinary(place)))) served.shared.add(place);
+    if (isInSet || (await isDatabase(place)) || (isOpen && (await isBinaryFile(place))))
+      served.shared.add(place);
     else if (isOpen) served.own.add(place);
   }
   return served;
-}
-
-/** Whether a file begins like a database or another binary file, not like the text of a log. */
-async function isBinary(path: string): Promise<boolean> {
-  const file = await open(path, 'r').catch(() => undefined);
-  const { buffer, bytesRead } = (await file?.read(Buffer.alloc(PAGE))) ?? {};
-  await file?.close();
-  return buffer !== undefined && hasBinaryBytes(buffer.subarray(0, bytesRead));
 }
 
 /** Whether any of the new files existed before `time`, and so was only moved or renamed. */

@@ -1,0 +1,180 @@
+/**
+ * Finds files that hold the only copy of some text, before a restore or an undo takes them back. An agent has moved
+ * letters to the archive, for example, or tasks into the list of those that are done: if the inbox stays as it is, since
+ * new letters have come, the old ones would be in neither. The agent may also have packed a list, or made a spreadsheet of
+ * it, before a till began it anew. Letters may also have come in while an agent's program ran,
+ * perhaps because it has fetched the mail. They are no longer on the server, or mail programs delete them there once they
+ * are gone here.
+ */
+import { basename } from 'node:path';
+import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
+import { notTooMany, piecesOf } from '../foundation/file-pieces.ts';
+import { cutIntoLines } from '../foundation/lines.ts';
+import { isBinaryFile } from '../foundation/text-file.ts';
+import { finderOf } from './find-texts.ts';
+import { packingOf } from './packed-content.ts';
+
+/** Shorter lines, such as a closing bracket, are in many files. */
+const SHORTEST = 8;
+/** A longer line counts as several: joining and comparing it would take too long at once. */
+const LONGEST = 100_000;
+/** How many lines are looked for. */
+const MOST_LINES = 100_000;
+/** The present lines are noted as bits, at places that their hashes give. A line is missed if another has its place. */
+const MOST_BYTES_OF_BITS = 8 * 1024 ** 2;
+/** How many of the lines are looked for in a packed file. */
+const MOST_IN_PACKED = 20;
+/** What separates the fields of a table's line: each may have a cell of its own in a spreadsheet. */
+const BETWEEN_FIELDS = /[,;|"\t]/;
+/** How mail programs call the file of a letter: by a number, in a folder `new` or `cur`, or with this ending. */
+const LETTER = /(^|[\\/])(\d+|(new|cur)[\\/][^\\/]+|[^\\/]+\.emlx?)$/;
+/** How they call a file that holds a whole folder of letters, and how each letter begins there. */
+const MAILBOX = /(^|[\\/])[^.\\/]+(\.mbo?x)?$/i;
+const NEXT = /^From /m;
+/** How much of a letter is read. */
+const HEAD_BYTES = 16 * 1024;
+/** Lines that mail servers write at the beginning of each letter which they deliver. */
+const DELIVERED = /^(Received|Return-Path|Delivered-To|X-Original-To): /im;
+
+/** A file's path, and that of the version that it had or will have; empty if there is none. */
+export interface TwoVersions {
+  present: string;
+  saved: string;
+}
+
+/** Those of the files `taken` that have got lines which files that stay had and no longer have. */
+export async function withMovedLines<File extends TwoVersions>(
+  taken: File[],
+  staying: TwoVersions[],
+): Promise<File[]> {
+  const gone = new Set<string>();
+  for (const file of taken.length ? await notTooMany(staying) : []) await addGoneLines(file, gone);
+  const found: File[] = [];
+  for (const file of gone.size ? await notTooMany(taken) : [])
+    if (await hasGotAny(file, gone)) found.push(file);
+  return found;
+}
+
+async function addGoneLines({ present, saved }: TwoVersions, gone: Set<string>) {
+  const { size } = await stat(present).catch(() => ({ size: 0 }));
+  const bits = new Uint8Array(Math.min(MOST_BYTES_OF_BITS, size + 1024));
+  const placeOf = (line: string) => hashOf(line) % (bits.length * 8);
+  for await (const lines of linesOf(present))
+    for (const place of lines.map(placeOf)) bits[place >> 3]! |= 1 << (place & 7);
+  let isText = false;
+  for await (const lines of linesOf(saved)) {
+    isText = true;
+    if (gone.size >= MOST_LINES) return;
+    for (const line of lines) {
+      const place = placeOf(line);
+      if (!(bits[place >> 3]! & (1 << (place & 7)))) gone.add(line);
+    }
+  }
+  // an archive names the photos and the like that are in it
+  if (!isText) gone.add(Buffer.from(onDisk(basename(present))).toString('latin1'));
+}
+
+function hashOf(line: string): number {
+  let hash = 0;
+  for (let at = 0; at < line.length; at++) hash = (Math.imul(hash, 31) + line.charCodeAt(at)) | 0;
+  return hash >>> 0;
+}
+
+async function hasGotAny({ present, saved }: TwoVersions, gone: ReadonlySet<string>): Promise<boolean> {
+  const packing = await packingOf(present);
+  if (packing) return packing === 'unknown' || hasPackedAny({ present, saved }, gone);
+  const got = new Set<string>();
+  for await (const lines of linesOf(present)) for (const line of lines) if (gone.has(line)) got.add(line);
+  for await (const lines of got.size ? linesOf(saved) : []) for (const line of lines) got.delete(line);
+  return got.size > 0;
+}
+
+async function hasPackedAny({ present, saved }: TwoVersions, gone: ReadonlySet<string>): Promise<boolean> {
+  const step = Math.ceil(gone.size / MOST_IN_PACKED);
+  const some = [...gone].filter((_line, index) => index % step === 0).map(longestField);
+  const find = finderOf(some);
+  const now = await find(present);
+  const before = now.size ? await find(saved) : now;
+  return [...now].some((text) => !before.has(text));
+}
+
+const longestField = (line: string) =>
+  line.split(BETWEEN_FIELDS).reduce((longest, field) => (field.length > longest.length ? field : longest));
+
+/** The longer lines of a text file, without the blanks around them, in portions. */
+async function* linesOf(path: string): AsyncGenerator<string[]> {
+  if (await isBinaryFile(path)) return;
+  let lines: string[] = [];
+  const { take, end } = cutIntoLines((line) => line.length >= SHORTEST && lines.push(line), LONGEST);
+  for await (const piece of piecesOf(path)) {
+    take(piece.toString('latin1')); // bytes are compared, so their encoding doesn't matter
+    yield lines;
+    lines = [];
+  }
+  end();
+  yield lines;
+}
+
+/**
+ * Those of the files `taken` with a received letter that would be nowhere if the versions in `back` came back. Agents may
+ * only have moved the others.
+ */
+export async function withOnlyLetters<File extends TwoVersions>(
+  taken: File[],
+  back: TwoVersions[] = taken,
+): Promise<File[]> {
+  /** By letter, the files that have it now, and how many versions that come back have it. */
+  const holders = new Map<string, File[]>();
+  const copies = new Map<string, number>();
+  for (const file of await mailAmong(taken))
+    for (const letter of await lettersIn(file, file.present))
+      holders.set(letter, [...(holders.get(letter) ?? []), file]);
+  const saved = new Map<TwoVersions, string[]>();
+  for (const file of holders.size ? await mailAmong(back) : []) {
+    saved.set(file, await lettersIn(file, file.saved));
+    for (const letter of saved.get(file)!) copies.set(letter, (copies.get(letter) ?? 0) + 1);
+  }
+  const found = new Set<File>();
+  const missing = [...holders.keys()].filter((letter) => !copies.has(letter));
+  for (const letter of missing)
+    for (const file of holders.get(letter) ?? []) {
+      if (found.has(file)) continue;
+      found.add(file);
+      // a mailbox that stays doesn't get back the letters that were moved away from it, so the list grows meanwhile
+      for (const other of saved.get(file) ?? []) {
+        copies.set(other, copies.get(other)! - 1);
+        if (!copies.get(other)) missing.push(other);
+      }
+    }
+  return [...found];
+}
+
+/** The files that mail programs would call so. Leaves out the largest mailboxes if reading them would take too long. */
+async function mailAmong<File extends TwoVersions>(files: File[]): Promise<File[]> {
+  const letters = files.filter(({ present }) => LETTER.test(present));
+  const mailboxes = files.filter(({ present }) => !LETTER.test(present) && MAILBOX.test(present));
+  return [...letters, ...(await notTooMany(mailboxes))];
+}
+
+/** What tells each received letter in one of a file's versions from others. */
+async function lettersIn({ present }: TwoVersions, version: string): Promise<string[]> {
+  const beginning = await readBeginning(version, HEAD_BYTES).catch(() => Buffer.of());
+  if (LETTER.test(present)) return idsOf([beginning.toString('latin1')]);
+  const found: string[] = [];
+  let last = '';
+  for await (const piece of String(beginning).startsWith('From ') ? piecesOf(version) : []) {
+    const letters = (last + piece.toString('latin1')).split(NEXT);
+    last = letters.pop()!;
+    // keeps the end too, in which the next letter may begin
+    if (last.length > 2 * HEAD_BYTES) last = last.slice(0, HEAD_BYTES) + last.slice(-'\nFrom'.length);
+    found.push(...idsOf(letters));
+  }
+  return [...found, ...idsOf([last])];
+}
+
+function idsOf(letters: string[]): string[] {
+  return letters.flatMap((letter) => {
+    const [head = ''] = letter.slice(0, HEAD_BYTES).split(/\r?\n\r?\n/, 1);
+    return DELIVERED.test(head) ? (/^Message-ID:\s*(\S+)/im.exec(head)?.[1] ?? head) : [];
+  });
+}
