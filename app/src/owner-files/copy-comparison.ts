@@ -9,7 +9,7 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import { besideJournal, filledJournals, haveSameContent, isDatabase } from './databases.ts';
-import { fileSetOf } from './file-sets.ts';
+import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, repositoryAmong, survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
 import { realFolder } from './deleted-folder.ts';
@@ -102,7 +102,7 @@ async function joinFileSets(
   { folder, present, start }: { folder: string; present: Map<string, Version>; start: Map<string, Version> },
 ) {
   const names = [...present.keys(), ...start.keys()].filter((name) => !isEmptyFolder(name));
-  const belongsTo = fileSetOf(names.map(asPath));
+  const belongsTo = restoredTogether(names.map(asPath));
   const touched = new Set(changes.flatMap(({ rel }) => belongsTo(asPath(rel)) ?? []));
   if (!touched.size || !(await realFolder(folder))) return;
   const { files } = await survey(folder, { earlier: { files: names.map(asPath) } });

@@ -25,6 +25,11 @@ const COMMON_MARKS = [
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Files among restic's backups. As with other such programs, each backup uses data that earlier ones have stored. */
 const BACKUP = /^(.*[/\\])?(keys|snapshots)[/\\][\da-f]{64}$/;
+/**
+ * The path of a letter or an index in Dovecot's own formats. Which letters a mailbox has stands only in the indexes, and one
+ * index may be for all mailboxes.
+ */
+const MAIL_STORE = /^(.*?[/\\])??mailboxes[/\\](.+[/\\])?dbox-Mails[/\\]/;
 /** Endings of databases whose files lie side by side and differ only in the ending. */
 const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag|dir|idx)$/i;
 /**
@@ -39,18 +44,27 @@ const JOURNAL = /(\.wal|-wal|-journal)$/;
 const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
 
 /**
+ * Like `fileSetOf`, for choosing and restoring. Also joins the files of a mail store, which are saved one by one: a letter
+ * without its index isn't useless, and few stores would fit into a restore point as a whole.
+ */
+export const restoredTogether = (files: Iterable<string>) => fileSetOf(files, true);
+
+/**
  * Returns a function that finds the set of inseparable files to which a path belongs. It returns the beginning that all
  * paths of the set share. `files`: all known paths.
  */
-export function fileSetOf(files: Iterable<string>): (rel: string) => string | undefined {
+export function fileSetOf(
+  files: Iterable<string>,
+  withMailStores = false,
+): (rel: string) => string | undefined {
   const all = new Set(files);
   const sets = new Set<string>();
   const withJournal = new Set<string>();
   for (const rel of all) {
     const archive = ARCHIVE.exec(rel)?.[0];
-    const backup = BACKUP.exec(rel);
+    const other = BACKUP.exec(rel) ?? (withMailStores && MAIL_STORE.exec(rel));
     if (archive) sets.add(archive);
-    else if (backup) sets.add(backup[1] ?? '');
+    else if (other) sets.add(other[1] ?? '');
     else if (isMark(rel, all)) sets.add(rel.slice(0, -basename(rel).length));
     else if (ONE_OF_SEVERAL.test(rel)) sets.add(rel.replace(ONE_OF_SEVERAL, '.'));
     else if (JOURNAL.test(rel) && all.has(rel.replace(JOURNAL, '')))
@@ -106,7 +120,7 @@ export async function writersOfFileSets(
   known: Iterable<string>,
   copyOf: (rel: string) => string,
 ) {
-  const belongsTo = fileSetOf([...known, ...rels]);
+  const belongsTo = restoredTogether([...known, ...rels]);
   const writers = new Map<string, string[]>();
   const bySet = new Map<string, Promise<string[]>>();
   for (const rel of rels) {

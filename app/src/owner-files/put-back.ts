@@ -34,7 +34,7 @@ import { compareBytes, liesBehindLink, versionMark } from './saved-file-state.ts
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { bringBackDataOfTree, isCheckout } from './repositories.ts';
 import { sawWrite } from './step-watch.ts';
-import { fileSetOf } from './file-sets.ts';
+import { restoredTogether } from './file-sets.ts';
 
 /** How many files are copied at once. Leaves one of Node's four file threads for everything else. */
 const MOST_AT_ONCE = 3;
@@ -124,7 +124,7 @@ export async function putBack(
   }
 
   const differs = new Map(files.map(({ rel, does }) => [rel, does]));
-  const belongsTo = fileSetOf([...point.manifest, ...differs.keys()]);
+  const belongsTo = restoredTogether([...point.manifest, ...differs.keys()]);
   /** Sets of inseparable files that stay, as the owner keeps one of them or hasn't seen the latest version of one. */
   const keptSets = new Set(
     files.flatMap(({ rel, seen }) => {

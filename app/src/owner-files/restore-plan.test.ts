@@ -795,6 +795,27 @@ test('an older restore point leaves alone what an agent has moved out of files t
   ]);
 });
 
+test('letters in a mail store are asked about together with its index, which the owner’s mail program has changed since', async () => {
+  const inbox = 'mail/mailboxes/INBOX/dbox-Mails';
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    [`${inbox}/u.1`]: 'order',
+    [`${inbox}/u.2`]: 'bill',
+    [`${inbox}/dovecot.index.log`]: '1 2',
+    note: 'old',
+  });
+  await agentRuns(() => {
+    rmSync(at(`${inbox}/u.1`));
+    fillFolder(folder, { [`${inbox}/dovecot.index.log`]: '2', note: 'by Maya' });
+  });
+  fillFolder(folder, { [`${inbox}/dovecot.index.log`]: '2 read' });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    `${inbox}/dovecot.index.log yes`,
+    `${inbox}/u.1 yes`,
+    'note undefined',
+  ]);
+});
+
 test('windows react while a restore looks through a large mailbox and a library', async () => {
   const letter = (id: number) =>
     `From mill\nReceived: from mill.example\nMessage-ID: <${id}>\n\n${'order '.repeat(500)}\n`;

@@ -7,7 +7,7 @@ import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { besideJournal, isDatabase } from './databases.ts';
 import { keepFetchedCommits } from './fetched-commits.ts';
-import { fileSetOf } from './file-sets.ts';
+import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
 import { otherDifferences } from './links-and-folders.ts';
 import { markDeleted, keepMovedVersions, keepNewNames, keepOnlyCopies, offerBeside } from './moved-files.ts';
@@ -51,7 +51,7 @@ export async function planRestore(
     journals.has(rel) || ofNew.has(rel) ? [] : { rel, does: 'remove' },
   );
   const besides = await otherDifferences(target);
-  const belongsTo = fileSetOf(point.manifest);
+  const belongsTo = restoredTogether(point.manifest);
   let dated: Difference[] = [];
   /** Returns what the restore removes at a saved folder's path or above it, such as a link; empty if nothing. */
   const goneWithFolder = repositoryAmong(remove);
@@ -233,7 +233,7 @@ async function asNewRepositories(rels: string[], files: PlannedFile[], { point, 
 
 /** Marks inseparable files alike: if one may have the owner's work, its whole set is marked like it. */
 function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
-  const belongsTo = fileSetOf([...saved, ...files.map(({ rel }) => rel)]);
+  const belongsTo = restoredTogether([...saved, ...files.map(({ rel }) => rel)]);
   const yours = new Map<string, PlannedFile['yours']>();
   for (const file of files) {
     const fileSet = belongsTo(file.rel);

@@ -20,7 +20,7 @@ import { type ChangedFile, changedFiles, isAsLeft, isSameWas, isState } from './
 import { changedFile, isOther } from './changed-lines.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
-import { fileSetOf } from './file-sets.ts';
+import { restoredTogether } from './file-sets.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { lostRefs } from './lost-refs.ts';
 import { markAt, modeIn } from './marks.ts';
@@ -266,7 +266,7 @@ async function savedFileSet(file: ChangedFile, whose: Whose): Promise<PartOfPoin
     const rel = 'reason' in target ? '' : pathBelow(target.folder, place);
     if (!rel || 'reason' in target) continue;
     const present = changed.flatMap((other) => pathBelow(target.folder, other.place) || []);
-    const belongsTo = fileSetOf([...target.point.manifest, ...present]);
+    const belongsTo = restoredTogether([...target.point.manifest, ...present]);
     const fileSet = belongsTo(rel);
     if (fileSet !== undefined) return { id, isWanted: (other) => belongsTo(other) === fileSet };
   }
