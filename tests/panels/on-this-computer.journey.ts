@@ -1,7 +1,8 @@
+import { spawn } from 'node:child_process';
 import { mkdirSync, renameSync, rmSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { openAgent } from '../support/chat.ts';
 import { fillFolder, readFolder, type FolderMap } from '../support/folders.ts';
 import { sharedApp } from '../support/journey.ts';
@@ -22,6 +23,12 @@ const words = (part: Locator) =>
   expect.poll(async () => (await part.innerText()).replace(/[\u2066-\u2069]/g, ''));
 const hasFocus = (part: Locator) => part.evaluate((node) => node === document.activeElement);
 
+/** Starts a program of the owner's with a file, which it doesn't keep open. */
+function openDocument(folder: string, name: string) {
+  const editor = spawn('sh', ['-c', 'while :; do sleep .1; done', 'editor', name], { cwd: folder });
+  onTestFinished(() => void editor.kill());
+}
+
 test("undo brings the old text back, and warns first where the owner's newer text would be lost", async () => {
   const { app, folder, write, log } = await openWork({ 'a.md': 'old a', 'b.md': 'old b', 'c.md': 'old c' });
   const { keyboard } = app.page;
@@ -30,10 +37,11 @@ test("undo brings the old text back, and warns first where the owner's newer tex
   for (const name of ['c.md', 'b.md', 'a.md']) await write(name, 'by Maya');
   await expect.poll(() => log.count()).toBe(3);
   const [a, b, c] = [log.nth(0), log.nth(1), log.nth(2)];
+  openDocument(folder, 'a.md');
   await words(a).toContain('Done · Ran without approval: “Don’t ask” mode was on');
 
   await a.locator('.activity-undo').press('Enter');
-  await words(a).toContain('Undone');
+  await words(a).toMatch(/Undone[^]*The old version may still be open in sh\. Close it there/);
   await expect.poll(() => hasFocus(a)).toBe(true);
 
   fillFolder(folder, { 'b.md': 'by the owner' });
@@ -72,9 +80,10 @@ test("a restore names each file first, leaves the owner's own work, and is taken
     /Changed by you or another program: 2[^]*b\.md\s+c\.md[^]*Changed files to restore: 1\s+a\.md\s+New files to remove: 1\s+new\.md/,
   );
   await question.getByRole('checkbox', { name: 'c.md' }).check();
+  openDocument(folder, 'a.md');
   const worked = readFolder(folder);
   await question.getByRole('button', { name: 'Restore now' }).click();
-  await words(point).toContain('Files restored: 2 · Removed: 1');
+  await words(point).toMatch(/Files restored: 2 · Removed: 1[^]*may still be open in sh[^]*: a\.md/);
   expect(readFolder(folder)).toEqual({ ...saved, 'b.md': 'by the owner' });
   await app.page.locator('.activity-news').click();
   await words(log.first()).toMatch(/Folder restore[^]*Files restored: 2 · Removed: 1/);

@@ -1,5 +1,6 @@
 /** The activity log: what agents did on this computer, with undo. */
 import { list, undo } from '../owner-files/activity-log.ts';
+import { withProgramsOf } from '../owner-files/files-in-use.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';
@@ -12,7 +13,9 @@ export function registerActivityChannels() {
       ownerId: loadConfig().owner_id,
     }),
   }));
-  answer('activity:undo', (id, opts) => undo(String(id), { force: Boolean(opts?.force) }));
+  answer('activity:undo', async (id, opts) =>
+    withProgramsOf(await undo(String(id), { force: Boolean(opts?.force) })),
+  );
   answer('activity:show', (path) => {
     shell.desktop.showInFolder(String(path)).catch((failure: Error) => {
       console.error(`a file could not be shown in its folder: ${failure.message}`);

@@ -3,6 +3,7 @@ import { policyChanged } from '../foundation/event-hub.ts';
 import { asList, textOrJson } from '../foundation/outside-values.ts';
 import { bringBack } from '../owner-files/bring-back.ts';
 import { changes, difference } from '../owner-files/conversation-changes.ts';
+import { withProgramsOf } from '../owner-files/files-in-use.ts';
 import { undo } from '../owner-files/undo-change.ts';
 import { refuse, type Whose } from '../owner-files/place-record.ts';
 import { closeCopy, copyState, openCopy } from '../owner-files/private-copy.ts';
@@ -32,7 +33,9 @@ export function registerWorkPlaceChannels() {
   );
   answer(
     'work:undo',
-    workCall((whose, file, opts) => undo(whose, textOrJson(file), { force: Boolean(opts?.force) })),
+    workCall(async (whose, file, opts) =>
+      withProgramsOf(await undo(whose, textOrJson(file), { force: Boolean(opts?.force) })),
+    ),
   );
 
   answer(

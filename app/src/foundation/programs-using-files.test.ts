@@ -14,6 +14,7 @@ import {
   savedBeside,
   savedByEditors,
   seePrograms,
+  startedWith,
   writtenSoFar,
 } from './programs-using-files.ts';
 
@@ -87,6 +88,21 @@ test.runIf(process.platform === 'linux')(
     process.kill(pid);
     await expect.poll(() => haveAnyEnded(site, [], seen)).toBe(true);
     expect(haveAnyEnded(other, [], seen)).toBe(false);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'a program is started with a file by its path or address',
+  async () => {
+    const home = makeFolder({ 'my site/a.html': '', 'b.html': '' });
+    const idle = `exec "${process.execPath}" -e 'setInterval(() => {}, 1000)'`;
+    startAside(`${idle} b.html "file://$PWD/my%20site/a.html"`, home);
+    const [a, b, other] = ['my site/a.html', 'b.html', 'c.html'].map((name) => join(home, name)) as [
+      string,
+      string,
+      string,
+    ];
+    await expect.poll(async () => [...(await startedWith([a, b, other])).keys()].sort()).toEqual([b, a]);
   },
 );
 

@@ -28,6 +28,8 @@ const DELETED = / \(deleted\)$/;
  * file only once, and later overwrites it or looks for each letter where it was.
  */
 const LOCKS = ['.LCK', '.lck', '.msf'];
+/** The beginning of a local file's address. */
+const FILE = 'file://';
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
 /** Programs that provide a disk, such as an encrypted folder, have this open. */
 const PROVIDES_DISK = '/dev/fuse';
@@ -281,6 +283,21 @@ export const savedByEditors = (files: string[], seen: ProgramsSeen, before: Writ
   );
 
 /**
+ * The running programs of the owner that were started with one of the files, by file. They may have read its text and keep
+ * it without having the file open.
+ */
+export async function startedWith(files: string[]): Promise<Map<string, string[]>> {
+  const wanted = new Set(files);
+  const found = new Map<string, string[]>();
+  for await (const pid of process.platform === 'linux' && files.length ? runningPrograms() : []) {
+    const named = namedBy(pid).filter((file) => wanted.has(file));
+    if (!named.length || !isOfOwner(pid)) continue;
+    for (const file of named) found.set(file, [...(found.get(file) ?? []), nameOf(pid)]);
+  }
+  return found;
+}
+
+/**
  * Whether a program in `seen` that used the folder, or watched one of the `changed` files, has ended: an editor may
  * have saved a file before it was closed.
  */
@@ -453,19 +470,30 @@ const isWithin = (folder: string) => (path: string) => path === folder || path.s
 const isInBackground = (pid: string) => readQuietly(`/proc/${pid}/cgroup`).includes('/background.slice/');
 
 function tracesOf(pid: string, open = openFilesOf(pid)): Traces {
-  const folders = placesOf(pid).filter(Boolean);
-  const words = readQuietly(`/proc/${pid}/cmdline`).split('\0').slice(1);
-  const files = words
-    .filter((word) => word && !word.startsWith('-'))
-    .map((word) => textOf(Buffer.from(word, 'latin1')));
   return {
-    places: [...folders, ...open.map(({ path }) => path)],
-    named: folders.flatMap((folder) => files.map((file) => resolve(folder, file))),
+    places: [...placesOf(pid).filter(Boolean), ...open.map(({ path }) => path)],
+    named: namedBy(pid),
     watches: open
       .filter(({ path }) => path === 'anon_inode:inotify')
       .flatMap(({ facts }) => [...facts().matchAll(/ ino:(\w+ sdev:\w+)/g)].map(([, inode = '']) => inode)),
   };
 }
+
+/** The files that a program's command line names, by their paths or as addresses: file managers use either. */
+function namedBy(pid: string): string[] {
+  const words = readQuietly(`/proc/${pid}/cmdline`).split('\0').slice(1);
+  const files = words
+    .filter((word) => word && !word.startsWith('-'))
+    .map((word) => textOf(Buffer.from(word.startsWith(FILE) ? decoded(word) : word, 'latin1')));
+  return placesOf(pid)
+    .filter(Boolean)
+    .flatMap((folder) => files.map((file) => resolve(folder, file)));
+}
+
+const decoded = (address: string) =>
+  address
+    .slice(FILE.length)
+    .replace(/%([\da-f]{2})/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16)));
 
 const wasStartedByApp = (pid: string) => readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`);
 

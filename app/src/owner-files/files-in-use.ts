@@ -1,9 +1,9 @@
 /** Files that programs have open. Before a restore the owner is told which of these programs to close. */
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
-import { unlessMissing } from '../foundation/file-errors.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
-import { holdersOf, ownersWriters, type Holder } from '../foundation/programs-using-files.ts';
+import { holdersOf, ownersWriters, startedWith, type Holder } from '../foundation/programs-using-files.ts';
 import type { InUse, PlannedFile } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS, SHARED, usesWal } from './databases.ts';
 import { savedCopy, type Saved } from './point-store.ts';
@@ -106,15 +106,38 @@ export async function inUse(
   saved: Saved,
   files: Pick<PlannedFile, 'rel' | 'does'>[],
 ): Promise<InUse | undefined> {
-  const programs = new Set<string>();
-  const names: string[] = [];
-  for (const [rel, way] of await waysBack(saved, files)) {
-    if (typeof way === 'string') continue;
-    way.closeFirst.forEach((name) => programs.add(name));
-    names.push(rel);
-  }
-  if (!names.length) return undefined;
-  return { programs: [...programs], names: names.slice(0, MOST_NAMED), count: names.length };
+  const found = new Map<string, string[]>();
+  for (const [rel, way] of await waysBack(saved, files))
+    if (typeof way !== 'string') found.set(rel, way.closeFirst);
+  return summed(found);
+}
+
+/**
+ * In which programs the owner has to open restored files anew. A program that was started with a file may have kept its
+ * earlier text without having the file open, and would write that back at its next save.
+ */
+export async function toOpenAnew(folder: string, rels: string[]): Promise<InUse | undefined> {
+  const places = new Map(rels.map((rel) => [join(folder, rel), rel]));
+  const found = await startedWith([...places.keys()]);
+  return summed(new Map([...found].map(([place, programs]) => [places.get(place)!, programs])));
+}
+
+/** Adds to the answer to an undo in which programs the file has to be opened anew. */
+export async function withProgramsOf<Answer extends { ok: boolean; saved_path?: string }>(answer: Answer) {
+  const { ok, saved_path = '' } = answer;
+  const isBack = ok && (await isThere(saved_path));
+  const open_anew = isBack ? await toOpenAnew(dirname(saved_path), [basename(saved_path)]) : undefined;
+  return { ...answer, ...(open_anew && { open_anew }) };
+}
+
+/** `programs`: the names of programs, by file. */
+function summed(programs: Map<string, string[]>): InUse | undefined {
+  if (!programs.size) return undefined;
+  return {
+    programs: [...new Set([...programs.values()].flat())],
+    names: [...programs.keys()].slice(0, MOST_NAMED),
+    count: programs.size,
+  };
 }
 
 const namesOf = (holders: Holder[]) => [...new Set(holders.map(({ program }) => program))];

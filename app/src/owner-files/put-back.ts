@@ -11,7 +11,7 @@ import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts'
 import { bringBackOther, otherDifferences, wasThere } from './links-and-folders.ts';
 import { dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './databases.ts';
 import { discard, recycle } from './discard.ts';
-import { waysBack, type WayBack } from './files-in-use.ts';
+import { toOpenAnew, waysBack, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
 import { foldersAbove, isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import { takePoint } from './point-copies.ts';
@@ -228,6 +228,10 @@ export async function putBack(
   // a `.git` file only leads to commits elsewhere, so it can go again when the owner takes back this restore
   const repositories = marked.filter((rel) => settings.has(rel) && repositoryOf(rel) === rel);
   if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories });
+  const open_anew = await toOpenAnew(
+    folder,
+    touched.flatMap(({ rel, now }) => (now && differs.has(rel) ? rel : [])),
+  );
   return {
     ok: failed.length === 0,
     id: point.id,
@@ -238,6 +242,7 @@ export async function putBack(
     failed_count: failed.length,
     changed: changed.slice(0, 10),
     changed_count: changed.length,
+    ...(open_anew && { open_anew }),
     ...(undoPoint && { undo_point: undoPoint.id }),
   };
 }

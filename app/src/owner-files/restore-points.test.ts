@@ -30,6 +30,7 @@ import { set } from '../settings/capability-switches.ts';
 import { DAY_MS, MINUTE_MS } from '../shared/durations.ts';
 import { makeShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
+import { withProgramsOf } from './files-in-use.ts';
 import { survey } from './folder-survey.ts';
 import * as points from './restore-points.ts';
 import { noteChanges } from './step-changes.ts';
@@ -570,3 +571,19 @@ test('switched off and cleared while a point is being taken, none is left and no
   expect(await points.before({ folder, reason: 'write_file' })).toBeUndefined();
   expect(readdirSync(computer.at('profile/checkpoints'))).toEqual([]);
 });
+
+test.runIf(process.platform === 'linux')(
+  'the owner is told to open a restored document anew in a program that was started with it',
+  async () => {
+    const { folder, at, take, restore } = await setUp({ offer: 'old', notes: 'old' });
+    const editor = `sh -c 'while :; do sleep .1; done' editor offer >&- 2>&- & echo $!`;
+    const pid = Number(execFileSync('/bin/sh', ['-c', editor], { cwd: folder, encoding: 'utf8' }));
+    onTestFinished(() => void process.kill(pid));
+    const { id } = await take();
+    fillFolder(folder, { offer: 'by Maya', notes: 'by Maya' });
+    const told = { ok: true, open_anew: { programs: ['sh'], names: ['offer'], count: 1 } };
+    expect(await restore(id)).toMatchObject({ came_back: 2, ...told });
+    expect(await withProgramsOf({ ok: true, saved_path: at('offer') })).toMatchObject(told);
+    expect(await withProgramsOf({ ok: true, saved_path: at('notes') })).not.toHaveProperty('open_anew');
+  },
+);

@@ -1,7 +1,17 @@
-import type { Uncovered } from '../../shared/records/restore.ts';
-import { isolate } from './isolate.ts';
+import type { InUse, Uncovered } from '../../shared/records/restore.ts';
+import { inOwnDirection, isolate } from './isolate.ts';
+import { tf } from './lookup.ts';
 
 /** A list of file names for a sentence, with "…" for those not named. */
 export function fileNames({ names, count, more }: Uncovered): string {
   return [...names.map(isolate), ...(more || count > names.length ? ['…'] : [])].join(', ');
 }
+
+/** Says in which programs restored files have to be opened anew; empty if there are none. */
+export const openAnewText = (files?: InUse) =>
+  files
+    ? tf('restore_open_anew', {
+        programs: inOwnDirection(files.programs.join(', ')),
+        files: fileNames(files),
+      })
+    : '';

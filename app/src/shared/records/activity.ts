@@ -1,6 +1,6 @@
 // The types of the activity log's entries. The log lists what agents did on this computer.
 import type { ActionOrigin, ActionStatus, ActionTrail, LocalFacts } from './action.ts';
-import type { RestoreCounts } from './restore.ts';
+import type { InUse, RestoreCounts } from './restore.ts';
 
 /** One entry: an agent's action, or something that the owner did with its result, such as a restore. */
 export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrail>, LocalFacts {
@@ -46,5 +46,5 @@ export type UndoRefusal =
   | 'disk_away';
 
 export type UndoAnswer =
-  | { ok: true; restored: 'previous' | 'removed'; saved_path: string }
+  | { ok: true; restored: 'previous' | 'removed'; saved_path: string; open_anew?: InUse }
   | { ok: false; reason: UndoRefusal; detail?: string };

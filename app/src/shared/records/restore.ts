@@ -127,6 +127,8 @@ export interface RestoreResult {
   /** The first ten files that weren't touched, because they had changed after the owner saw the preview. */
   changed: string[];
   changed_count: number;
+  /** The programs in which restored files have to be closed without saving and opened anew; see `files-in-use.ts`. */
+  open_anew?: InUse;
   /** The id of the restore point by which this restore can be undone. */
   undo_point?: string;
   remove_skipped?: RemovalBlock;

@@ -1,7 +1,7 @@
 // The types of the folder and files in which a conversation works, of its changes there, and of its private copy.
 import type { DiffHunk } from '../line-diff.ts';
 import type { UndoAnswer } from './activity.ts';
-import type { Uncovered } from './restore.ts';
+import type { InUse, Uncovered } from './restore.ts';
 
 export type WorkRefusal =
   | 'missing'
@@ -77,7 +77,7 @@ export type Discarded = 'recycled' | 'deleted';
 
 export type WorkUndone =
   | UndoAnswer
-  | { ok: true; saved_path: string; discarded?: Discarded }
+  | { ok: true; saved_path: string; discarded?: Discarded; open_anew?: InUse }
   /** the owner may have changed the file while an agent's program was running */
   | { ok: false; reason: 'changed_beside'; detail?: undefined };
 

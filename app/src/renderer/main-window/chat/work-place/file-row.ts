@@ -7,6 +7,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
+import { openAnewText } from '../../../words/file-names.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
@@ -106,6 +107,8 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
   // counts as success if the change was undone before, for example in the activity log
   if (answer.ok && nameIn(answer.saved_path) !== nameIn(path))
     sayAside(() => tf('saved_to', { path: inOwnDirection(answer.saved_path) }));
+  const open = answer.ok && answer.open_anew;
+  if (open) sayAside(() => openAnewText(open));
   if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') await refresh();
   else if (asks) sayAside(() => t(asks));
   else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));

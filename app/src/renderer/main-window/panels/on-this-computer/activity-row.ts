@@ -13,6 +13,7 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
+import { openAnewText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t } from '../../../words/lookup.ts';
 import { agentName } from '../../ground/place/index.ts';
@@ -99,6 +100,8 @@ function undoButton(id: string, warn: (warns: boolean) => void, onUndone: () => 
     let answer: UndoAnswer | undefined;
     await oneWrite(control, async () => (answer = await qv2.activityUndo(id, { force })), { marks: false });
     if (!answer) return;
+    const open = answer.ok && answer.open_anew;
+    if (open) sayWhy(control, () => openAnewText(open));
     if (answer.ok || answer.reason === 'already_undone') return onUndone();
     const { reason, detail } = answer;
     if (reason === 'changed_since' && !force) return forced.arm();

@@ -6,7 +6,7 @@ import type {
   RestoreResult,
   Uncovered,
 } from '../../../../shared/records/restore.ts';
-import { fileNames } from '../../../words/file-names.ts';
+import { fileNames, openAnewText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
@@ -17,6 +17,7 @@ export function resultText(result: RestoreResult): string {
     leftText(result.changed, result.changed_count),
     lostText(result.lost),
     result.remove_skipped && t('restore_point_newer_stay'),
+    openAnewText(result.open_anew),
   );
 }
 
