@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fileBlock, splitMessage, sayText } from './message-files.ts';
+import { attBlock, attSplit, sayText } from './message-files.ts';
 
 test('a message with files splits into its words and its files again', () => {
   const files = [
@@ -7,14 +7,14 @@ test('a message with files splits into its words and its files again', () => {
     { kind: 'file', name: 'prices.pdf', text: 'Rye 4.20\n\nOat 3.10' },
     { kind: 'video', name: 'tour.mp4', text: 'A walk' },
   ] as const;
-  const blocks = files.map(fileBlock).join('\n\n');
+  const blocks = files.map(attBlock).join('\n\n');
   const named = files.map(({ kind, name }) => ({ kind, name: name.replace(/["\n]+/g, ' ') }));
-  expect(splitMessage(`Order these\n\n${blocks}`)).toEqual({ words: 'Order these', files: named });
-  expect(splitMessage(blocks)).toEqual({ words: '', files: named });
+  expect(attSplit(`Order these\n\n${blocks}`)).toEqual({ words: 'Order these', files: named });
+  expect(attSplit(blocks)).toEqual({ words: '', files: named });
   expect(sayText(blocks)).toBe('shelf  new front.png, prices.pdf, tour.mp4');
 });
 
 test('words without a block stay as they are, also beside a head that no blank line sets apart', () => {
-  for (const words of [' as written \n', `See\n${fileBlock({ kind: 'file', name: 'a', text: 'b' })}`])
-    expect(splitMessage(words)).toEqual({ words, files: [] });
+  for (const words of [' as written \n', `See\n${attBlock({ kind: 'file', name: 'a', text: 'b' })}`])
+    expect(attSplit(words)).toEqual({ words, files: [] });
 });

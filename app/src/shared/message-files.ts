@@ -19,11 +19,11 @@ const heads: Record<FileKind, (name: string) => string> = {
 const head =
   /(?:^|\n\n)(?:\u{1f4f7} Attached image \("([^"\n]*)"\) - auto description:|\[Attached video: "([^"\n]*)"\]|\u{1f4c4} Attached file \("([^"\n]*)"\) - the content:)\n/gu;
 
-export const fileBlock = ({ kind, name, text }: FileName & { text: string }) =>
+export const attBlock = ({ kind, name, text }: FileName & { text: string }) =>
   `${heads[kind](name.replace(/["\n\r]+/g, ' '))}\n${text}`;
 
 /** Splits a message into the owner's words, exactly as they are, and the names of its files. */
-export function splitMessage(text: string): { words: string; files: FileName[] } {
+export function attSplit(text: string): { words: string; files: FileName[] } {
   const found = [...text.matchAll(head)];
   const [first] = found;
   if (!first) return { words: text, files: [] };
@@ -38,7 +38,7 @@ export function splitMessage(text: string): { words: string; files: FileName[] }
 
 /** A message without the content of its files: the owner's words, or else the names of the files. */
 export function sayText(text: unknown): string {
-  const { words, files } = splitMessage(str(text));
+  const { words, files } = attSplit(str(text));
   return words || files.map(({ name }) => name).join(', ');
 }
 
@@ -74,7 +74,7 @@ const REF_LIVES = 5.5 * 3600_000;
 
 /** Puts a message together from the owner's text and the attached files. */
 export function withFiles(written: string, files: ReadFile[]) {
-  const text = paragraphs(written, ...files.map((file) => fileBlock(file).trim()));
+  const text = paragraphs(written, ...files.map((file) => attBlock(file).trim()));
   const spoken = files.map(({ said }) => said).filter(Boolean);
   return {
     text,

@@ -41,10 +41,10 @@ export const TERMINAL = ['run_completed', 'run_failed', 'run_error', 'run_cancel
 /** The types of events that pause a run until the owner does something. */
 export const PAUSED = ['awaiting_approval', 'awaiting_user_input', 'run_pending', 'run_blocked'] as const;
 /** The types of events that aren't shown in the list of steps, since `RunSettled` reports them. */
-export const END_EVENTS: ReadonlySet<string> = new Set([...TERMINAL, ...PAUSED]);
+export const TERMINALISH: ReadonlySet<string> = new Set([...TERMINAL, ...PAUSED]);
 
 /** The types of events that are shown in the list of steps. All other events only change the state of the run. */
-export const STEP_EVENTS: ReadonlySet<string> = new Set([
+export const KEEP_EV: ReadonlySet<string> = new Set([
   'tool_completed',
   'tool_started',
   'tool_error',

@@ -18,7 +18,7 @@ export function clip(value: unknown, longest: number): string {
 }
 
 /** The text as HTML writes it, also in an attribute with double quotes. */
-export const inMarkup = (text: string) =>
+export const escapeHtml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
 
 /** Joins texts as paragraphs, without the empty ones. */

@@ -1,5 +1,5 @@
 // Remembers the secrets that the captured pages have shown, and hides them in all later texts, however they are written.
-import { inMarkup } from '../../shared/short-text.ts';
+import { escapeHtml } from '../../shared/short-text.ts';
 import { isDistinctive, isKey } from './secret-names.ts';
 
 export const REDACTED = '[redacted]';
@@ -12,7 +12,7 @@ function spellingsOf(text: string): string[] {
   const sent = encodeURIComponent(text.toWellFormed());
   // forms also encode characters that addresses don't, such as "!"
   const inForm = new URLSearchParams({ '': text }).toString().slice(1);
-  const written = [text, inMarkup(text), inJson(text), inJson(inMarkup(text))];
+  const written = [text, escapeHtml(text), inJson(text), inJson(escapeHtml(text))];
   return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];
 }
 

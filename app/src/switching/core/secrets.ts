@@ -1,5 +1,5 @@
 // Hides passwords, keys and tokens in everything that the app sends to the platform about a capture.
-import { inMarkup } from '../../shared/short-text.ts';
+import { escapeHtml } from '../../shared/short-text.ts';
 import { dataIn, inQuotes, replaceTexts, textIn, TEXT_OR_COMMENT, withLetters } from './data-in-code.ts';
 import { REDACTED, withoutShown } from './known-secrets.ts';
 import { areNamedSecret, hasName, isMadeUp, namedValues, namesSecret, QUOTE } from './named-values.ts';
@@ -338,7 +338,7 @@ const withoutSecretsInAttributes = (markup: string) =>
       (sign, called: string) => SIGNS[called] ?? sign,
     );
     const safe = withoutSecretsInData(name + text).slice(name.length);
-    return safe === text ? whole : `${name}"${inMarkup(safe)}"`;
+    return safe === text ? whole : `${name}"${escapeHtml(safe)}"`;
   });
 
 const withoutSecretsInMarkup = (text: string) =>

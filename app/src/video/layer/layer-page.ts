@@ -1,5 +1,5 @@
 /** Builds one transparent page for the whole video, with the captions and all overlays that are pages. */
-import { inMarkup } from '../../shared/short-text.ts';
+import { escapeHtml } from '../../shared/short-text.ts';
 import { withClock } from '../pages/clock.ts';
 import type { HtmlOverlay, VideoCaptions } from '../plan/video-plan.ts';
 import { captionLayout, captionPages, isVertical, type CaptionPage } from './captions.ts';
@@ -42,12 +42,12 @@ export function buildLayerPage({ width, height, captions, overlays, fontService 
   };
   const query = `family=${encodeURIComponent(family)}:wght@600;700;800;900&display=block`;
   const frames = overlays.map(({ html, transparent }, index) => {
-    const page = inMarkup(withClock(transparentPage(html, transparent)));
+    const page = escapeHtml(withClock(transparentPage(html, transparent)));
     return `<iframe id="ov${index}" scrolling="no" srcdoc="${page}"></iframe>`;
   });
   return `<!doctype html>
 <html><head><meta charset="utf-8">
-${fontService ? `<link rel="stylesheet" href="${inMarkup(`${fontService}/css2?${query}`)}">` : ''}
+${fontService ? `<link rel="stylesheet" href="${escapeHtml(`${fontService}/css2?${query}`)}">` : ''}
 <style>${sheet(width, height, captions, family)}</style></head>
 <body class="${style}">${frames.join('')}<div id="captions"></div>
 <script>(${runLayer.toString()})(${JSON.stringify(data).replaceAll('<', '\\u003c')})</script></body></html>`;

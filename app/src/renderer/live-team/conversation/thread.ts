@@ -13,7 +13,7 @@ import { convLocal } from '../page/environment.ts';
 import { str } from '../page/text.ts';
 import { clockTime } from '../words/clock-time.ts';
 import { t } from '../words/words.ts';
-import { splitMessage } from '../../../shared/message-files.ts';
+import { attSplit } from '../../../shared/message-files.ts';
 import { sentChip } from '../writing/writing-box.ts';
 import { panelAgent, panelMissions, panelWaiting, RS } from './panel-state.ts';
 import { threadRows, type ThreadRow } from './thread-rows.ts';
@@ -165,7 +165,7 @@ function drawRow({ kind, text, at, meta, waits }: ThreadRow): HTMLElement {
   if (kind === 'ack') return h('.cv-row.ag', h('.cv-text', { dir: 'auto' }, h('p', text)));
   const picture = messagePicture(meta);
   if (kind === 'me') {
-    const { words, files } = splitMessage(text);
+    const { words, files } = attSplit(text);
     return h(
       `.cv-row.me${waits ? '.waits' : ''}`,
       picture,

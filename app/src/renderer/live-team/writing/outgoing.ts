@@ -3,7 +3,7 @@ import type { CommandExtras } from '../page/routes.ts';
 import { paragraphs, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
-import { fileBlock, withFiles } from '../../../shared/message-files.ts';
+import { attBlock, withFiles } from '../../../shared/message-files.ts';
 import { attGoing, attUsable, attWaiting, readingsOf, type FileRecord } from './message-files.ts';
 
 /** One of an agent's common actions. */
@@ -51,7 +51,7 @@ export function attLater(agentId: string, typed: string, act?: ReadyAction): Lat
   if (!own && !act && !files.length) return undefined;
   attGoing(agentId, files, true);
   const written = paragraphs(str(act?.prompt), own);
-  const preview = paragraphs(written, ...files.map((file) => fileBlock({ ...file, text: '' })));
+  const preview = paragraphs(written, ...files.map((file) => attBlock({ ...file, text: '' })));
   const ready = readingsOf(agentId).then(() => {
     const failed = files.filter(({ bad }) => bad);
     const message = outgoing(

@@ -1,5 +1,6 @@
 // Small badges, figures and pieces of text.
 import { useId, type ReactNode } from 'react';
+import { inOneLine } from '../../../shared/short-text.ts';
 import { useI18n } from '../runtime/index.ts';
 import { Icon } from './icon.tsx';
 import { formatCount } from './times.ts';
@@ -125,4 +126,10 @@ export function valueInText(text: string, value: ReactNode) {
       {after.join('{value}')}
     </>
   );
+}
+
+/** The text on one line. If it has more than `max` characters, its end is replaced by "...". */
+export function shortenText(text: string, max = 86): string {
+  const line = inOneLine(text);
+  return line.length > max ? `${line.slice(0, max - 1).trim()}...` : line;
 }

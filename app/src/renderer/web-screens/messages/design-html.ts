@@ -1,6 +1,6 @@
 // The HTML that the design editor can hold. The editor silently drops any other HTML, so an email that contains some is
 // edited as text instead.
-import { inMarkup } from '../../../shared/short-text.ts';
+import { escapeHtml } from '../../../shared/short-text.ts';
 
 const HELD: Record<string, string[]> = {
   ...Object.fromEntries(['P', 'H1', 'H2', 'H3', 'H4', 'H5', 'H6'].map((tag) => [tag, ['dir', 'style']])),
@@ -33,4 +33,4 @@ export function fitsDesignEditor(html: string): boolean {
 }
 
 export const imageParagraph = (url: string, description: string) =>
-  `<p><img src="${inMarkup(url)}" alt="${inMarkup(description)}" style="max-width:100%;height:auto"></p>`;
+  `<p><img src="${escapeHtml(url)}" alt="${escapeHtml(description)}" style="max-width:100%;height:auto"></p>`;

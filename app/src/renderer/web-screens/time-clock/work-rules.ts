@@ -38,6 +38,8 @@ export function defaultSchedule(settings: Settings): Schedule {
   return Object.fromEntries(days.map((day) => [day, WORKING_DAY]));
 }
 
+export const BUILTIN_RULESETS = ['il', 'il6', 'us_flsa', 'us_ca', 'generic'];
+
 export function ruleSetLabel(id: string, known: RuleSetInfo[] = []): string {
   const word = `rs_${id}`;
   if (has(word)) return t(word);

@@ -3,7 +3,7 @@
 //
 // The main process follows the run and sends its events here. The handlers paint the open transcript at most once a
 // frame, and never redraw finished blocks.
-import { STEP_EVENTS, END_EVENTS, type RunEvent } from '../../../../shared/run-events.ts';
+import { KEEP_EV, TERMINALISH, type RunEvent } from '../../../../shared/run-events.ts';
 import { stepWords } from './step-labels.ts';
 
 interface LiveRun {
@@ -37,8 +37,8 @@ export function handleRunEvent(event: RunEvent, run: LiveRun) {
   const { event_type: type } = event;
   const owner = owners.get(type);
   if (owner) return owner(event, run);
-  if (END_EVENTS.has(type)) return;
-  if (STEP_EVENTS.has(type)) {
+  if (TERMINALISH.has(type)) return;
+  if (KEEP_EV.has(type)) {
     const words = stepWords(event);
     for (const handle of stepHandlers) handle(event, words, run);
     return;

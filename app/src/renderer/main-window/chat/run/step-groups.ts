@@ -1,6 +1,6 @@
 // What a run did between two texts of the agent: its steps, thoughts and changes.
 import type { ActivityLogRun, ChangeSummary } from '../../../../shared/records/chat.ts';
-import { STEP_EVENTS, type RunEvent } from '../../../../shared/run-events.ts';
+import { KEEP_EV, type RunEvent } from '../../../../shared/run-events.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { stepWords } from './step-labels.ts';
 
@@ -109,7 +109,7 @@ export function loggedEvents({ events }: ActivityLogRun): RunEvent[] {
 
 /** Whether an event of the activity log shows as a step. */
 export const isLoggedStep = (event: RunEvent) =>
-  STEP_EVENTS.has(event.event_type) && event.event_type !== 'user_input_received' && stepWords(event) !== '';
+  KEEP_EV.has(event.event_type) && event.event_type !== 'user_input_received' && stepWords(event) !== '';
 
 /** The groups of a run from the activity log. An unfinished run counts as lasting until now. */
 export function pastGroups(run: ActivityLogRun & { id: string }): StepGroup[] {

@@ -1,7 +1,7 @@
 // One visit to a conversation in the split pane: reads it, follows its runs, and sends messages, until `end`.
 import { cut } from '../../../../shared/cut.ts';
 import type { ConversationMessages } from '../../../../shared/records/chat.ts';
-import { STEP_EVENTS, type Followed, type RunEvent, type RunSettled } from '../../../../shared/run-events.ts';
+import { KEEP_EV, type Followed, type RunEvent, type RunSettled } from '../../../../shared/run-events.ts';
 import { failedNote } from '../../../controls/load-notes.ts';
 import { el, type Words } from '../../../shared/element.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
@@ -178,5 +178,5 @@ function wordsFor(event: RunEvent): Words {
   const { event_type: type, metadata } = event;
   if (type === 'assistant_stream_delta') return writing;
   if (NEEDS_OWNER.includes(type)) return needsYou;
-  return STEP_EVENTS.has(type) ? cut(quietStepLabel(metadata, event), longestActivity) : '';
+  return KEEP_EV.has(type) ? cut(quietStepLabel(metadata, event), longestActivity) : '';
 }

@@ -1,5 +1,5 @@
 // Reduces a text to the few tags and styles that an agreement may have. Every pasted or sent text passes here.
-import { inMarkup } from '../../../../shared/short-text.ts';
+import { escapeHtml } from '../../../../shared/short-text.ts';
 
 const TAGS = new Set(
   'P DIV BR H1 H2 H3 STRONG B EM I U S STRIKE SPAN OL UL LI BLOCKQUOTE SUB SUP'.split(' '),
@@ -75,5 +75,5 @@ function renamed(node: Element, tag: string): Element {
 export const plainTextToHtml = (text: string | null | undefined) =>
   (text ?? '')
     .split('\n\n')
-    .map((part) => `<p>${inMarkup(part).replaceAll('\n', '<br>')}</p>`)
+    .map((part) => `<p>${escapeHtml(part).replaceAll('\n', '<br>')}</p>`)
     .join('');

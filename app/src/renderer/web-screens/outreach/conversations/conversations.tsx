@@ -1,4 +1,3 @@
-import { clip } from '../../../../shared/short-text.ts';
 import { useEffect, useRef, useState } from 'react';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import {
@@ -11,6 +10,7 @@ import {
   Pager,
   Placeholder,
   RefreshButton,
+  shortenText,
   Table,
   ToneBadge,
   useStoredView,
@@ -90,7 +90,7 @@ export default function Conversations({ query }: SectionProps) {
     return <ToneBadge tone={tone}>{label}</ToneBadge>;
   };
   const preview = (one: WhatsAppConversation) =>
-    clip(
+    shortenText(
       lineOf(one.latest_text, say) ||
         one.template_name ||
         one.campaign_name ||

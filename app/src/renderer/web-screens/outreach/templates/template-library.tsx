@@ -1,4 +1,3 @@
-import { clip } from '../../../../shared/short-text.ts';
 import { useMemo, type ReactNode } from 'react';
 import {
   type Column,
@@ -8,6 +7,7 @@ import {
   Icon,
   Options,
   Placeholder,
+  shortenText,
   statusLabel,
   statusTone,
   Table,
@@ -81,7 +81,7 @@ export function TemplateLibrary(props: Props) {
     <>
       {title(family)}
       <span className="ns-faint" dir="auto">
-        {clip(family.preferred.body, 86) || say('No text')}
+        {shortenText(family.preferred.body) || say('No text')}
       </span>
     </>
   );

@@ -3,14 +3,14 @@ import { Field, Icon, NumberInput, Options, weekdayName } from '../../kit/index.
 import { useI18n } from '../../runtime/index.ts';
 import type { RuleSetInfo } from '../records.ts';
 import { t, type TimeClockWord } from '../words.ts';
-import { ruleSetLabel, weekOrder } from '../work-rules.ts';
+import { BUILTIN_RULESETS, ruleSetLabel, weekOrder } from '../work-rules.ts';
 import { MOST_TIERS, nextTier, rulesToForm, type RulesForm, type TierTexts } from './rules-form.ts';
 
 interface RulesProps {
   ruleset: string;
   rules: RulesForm;
   /** The platform's rule sets. Until they are loaded, none can be chosen: its rules are taken from them. */
-  known: RuleSetInfo[];
+  known: RuleSetInfo[] | undefined;
   /** The details are open at first if the business has changed its rule set. */
   startsOpen: boolean;
   onChange(change: { ruleset?: string; rules?: RulesForm }): void;
@@ -19,8 +19,8 @@ interface RulesProps {
 export function RulesEditor({ ruleset, rules, known, startsOpen, onChange }: RulesProps) {
   const { lang } = useI18n();
   const [isOpen, setOpen] = useState(startsOpen);
-  const ids = new Set([...known.map(({ id }) => id), ruleset]);
-  const paramsOf = (id: string) => known.find((one) => one.id === id)?.params;
+  const ids = known?.length ? known.map(({ id }) => id) : BUILTIN_RULESETS;
+  const paramsOf = (id: string) => known?.find((one) => one.id === id)?.params;
   const defaults = paramsOf(ruleset);
   const differs = defaults && JSON.stringify(rulesToForm(defaults)) !== JSON.stringify(rules);
 
@@ -58,8 +58,8 @@ export function RulesEditor({ ruleset, rules, known, startsOpen, onChange }: Rul
   return (
     <>
       <Field label={t('ruleSet')}>
-        <select value={ruleset} disabled={!known.length} onChange={({ target }) => choose(target.value)}>
-          <Options of={[...ids].map((id) => [id, ruleSetLabel(id, known)])} />
+        <select value={ruleset} disabled={!known} onChange={({ target }) => choose(target.value)}>
+          <Options of={[...new Set([...ids, ruleset])].map((id) => [id, ruleSetLabel(id, known)])} />
         </select>
       </Field>
       <p className="panel-hint">{t('rulesNote')}</p>

@@ -123,7 +123,7 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
           <RulesEditor
             ruleset={form.ruleset}
             rules={form.rules}
-            known={ruleSets.data ?? []}
+            known={ruleSets.data}
             startsOpen={saved.hasOverrides}
             onChange={set}
           />
