@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, gitEnvironment } from '../../../tests/support/git-folder.ts';
@@ -253,19 +254,22 @@ test('a website that is published from a second working tree comes back, though 
 
 test('what an agent has pulled from a colleague stays unless the owner wants it gone', async () => {
   const { folder, run, takePoint } = await setUp();
+  run('git worktree add -q -b side tree');
   const id = await takePoint();
   run(`git clone -q . ../anna; cd ../anna; echo Anna > a; echo Anna > new; git add .; git ${COMMIT} Anna`);
   const who = { owner_id: talk.owner, conversation_id: talk.conversation };
   const end = await watchStep(folder, who, { id, at_ms: Date.now() });
-  run(
-    `git ${COMMIT} Own; git pull -q --no-rebase --no-edit ../anna main; echo Maya > c; git add c; git ${COMMIT} Maya c`,
-  );
+  run(`git ${COMMIT} Own; git pull -q --no-rebase --no-edit ../anna main
+    echo Maya > c; git add c; git ${COMMIT} Maya c; cd tree; git pull -q ../../anna main; echo Maya > b`);
   await end();
   const plan = await points.preview(id);
   expect(plan.ok && plan.files.map(({ rel, yours }) => [rel, yours])).toEqual([
     ['a', 'maybe'],
     ['c', undefined],
     ['new', 'maybe'],
+    [join('tree', 'a'), 'maybe'],
+    [join('tree', 'b'), undefined],
+    [join('tree', 'new'), 'maybe'],
   ]);
 });
 

@@ -24,6 +24,15 @@ export function commitsAround(folder: string): string {
   return top && (holdsCommits(top) ? top : commitsBeside(top));
 }
 
+/**
+ * The nearest folder, this one or one above it, with files that git has checked out, and git's own folder for it. Both are
+ * empty if there is none.
+ */
+export function checkoutAround(folder: string): { tree: string; data: string } {
+  const tree = folderWith(['.git'], folder);
+  return { tree, data: tree && dataBeside(tree) };
+}
+
 /** The `.git` file of the submodule around a folder, which alone leads from there to its commits; empty if none. */
 export function submoduleFileAround(folder: string): string {
   const top = gitAround(folder);
