@@ -67,10 +67,14 @@ export function askingButton(
   return made;
 }
 
-/** Lets an agent run once and then stays disabled until `renew` is called, because each run costs credits. */
-export function runNowButton(run: () => Promise<unknown>) {
+/**
+ * Lets an agent run once and then stays disabled until `renew` is called, because each run costs credits. Call `renew`
+ * with each new list, which `readAgain` reads: after it, no list from before the run arrives.
+ */
+export function runNowButton(run: () => Promise<unknown>, readAgain: () => Promise<void>) {
   const button = actionButton('', '', async () => {
     await run();
+    await readAgain();
     show(true);
   });
   function show(hasStarted: boolean) {

@@ -55,7 +55,7 @@ export function goalCard(
     () => t('mark_done'),
     () => send(async () => ({ status: 'done' })),
   );
-  const runNow = run && runNowButton(() => run(goal.id));
+  const runNow = run && runNowButton(() => lastChange.then(() => run(goal.id)), readAgain);
   actions.append(step('-10%', -10), forward);
   if (runNow) actions.append(runNow.button);
   if (remove) {

@@ -81,7 +81,7 @@ function triggerCard(agentId: string, id: string, readAgain: () => Promise<void>
     copyButton(() => url.textContent),
   );
   const { row, actions, show } = panelCard(address);
-  const runNow = runNowButton(() => own.runTrigger(agentId, id));
+  const runNow = runNowButton(() => own.runTrigger(agentId, id), readAgain);
   actions.append(
     runNow.button,
     askingButton(
