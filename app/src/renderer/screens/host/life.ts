@@ -31,6 +31,9 @@ export function lifeOf(signal: AbortSignal) {
     return stop;
   }
 
+  /** A pause of the screen. It never ends if the screen is left before. */
+  const pause = (ms: number) => new Promise<void>((resolve) => void later(ms, resolve));
+
   /** Calls `run` every `ms`, counted from the end of the last call; in a hidden window only with `whileHidden`. */
   function every(ms: number, run: () => unknown, { whileHidden = false } = {}): Stop {
     let isStopped = false;
@@ -80,5 +83,5 @@ export function lifeOf(signal: AbortSignal) {
     };
   }
 
-  return { onLeave, later, every, listen, whenOutdated, objectUrl, newest };
+  return { onLeave, later, pause, every, listen, whenOutdated, objectUrl, newest };
 }

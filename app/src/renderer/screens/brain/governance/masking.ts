@@ -86,7 +86,7 @@ export function openMasking(brain: Brain, book: OpenNotebook, sources: Source[])
     const ids = sources.map(({ id }) => id);
     const run = await routes.beginScan(book.id, ids, how, keepOriginal.checked);
     for (let failures = 0; ;) {
-      await new Promise<void>((done) => life.later(POLL_MS, done));
+      await life.pause(POLL_MS);
       if (!isWanted()) return { run, status: '', findings: new Map() };
       const state = await routes.readRun(book.id, run).catch(() => undefined);
       failures = state ? 0 : failures + 1;

@@ -131,7 +131,7 @@ export function conversation(brain: Brain, book: OpenNotebook) {
   async function later(job: string, answer: ChatMessage): Promise<Answer> {
     let pause = FIRST_POLL_MS;
     for (let poll = 0; poll < MOST_POLLS; poll++) {
-      await new Promise<void>((done) => book.life.later(pause, done));
+      await book.life.pause(pause);
       const { status, result, error, progress } = await routes.readJob(book.id, job);
       if (status === 'completed') return result;
       if (status === 'failed') throw new Error(error || t('answer_failed'));

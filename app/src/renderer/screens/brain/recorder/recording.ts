@@ -139,7 +139,7 @@ export async function whenTranscribed(
     const own = source ? sources.find(({ id }) => id === source) : sources.at(-1);
     if (own?.status === 'ready') return row.set(1, t('ready'));
     if (own?.status === 'failed') return row.fail(own.error || t('doc_failed'));
-    await new Promise<void>((done) => ctx.later(POLL_MS, done));
+    await ctx.pause(POLL_MS);
   }
   row.set(1, t('still_processing'));
 }

@@ -53,7 +53,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
           (failure: unknown) => signal.aborted || reject(failure as Error),
         );
       }),
-    pause: (ms) => new Promise((resolve) => void life.later(ms, () => resolve())),
+    pause: life.pause,
     changed: () => signal.aborted || changes.tell(),
     takeEvents,
     changeCard(of, change) {

@@ -108,7 +108,7 @@ export function runFollower(parts: Parts, events: Events) {
     while (isWanted() && Date.now() - began < LONGEST_MS) {
       const agent = manager()?.id ?? '';
       const happened = await calls.runEvents(agent, run).catch(() => []);
-      while (isAside && !isLive && isWanted()) await wait(450);
+      while (isAside && !isLive && isWanted()) await ctx.pause(450);
       if (!isWanted()) return;
       const { ended, pausedNow } = reading.take(happened);
       if (ended) return finish(run, since, ended, reading.lastStream(), options, isWanted);
@@ -129,12 +129,10 @@ export function runFollower(parts: Parts, events: Events) {
         }
       }
       if (pausedNow && !voice.isLive()) thread.setMode('idle');
-      await wait(Date.now() - began < BRISK_MS ? 450 : 1100);
+      await ctx.pause(Date.now() - began < BRISK_MS ? 450 : 1100);
     }
     if (followed === isWanted) followed = undefined;
   }
-
-  const wait = (ms: number) => new Promise<void>((next) => ctx.later(ms, next));
 
   /** Reads the events of one run and remembers what they told. */
   function readingOf() {

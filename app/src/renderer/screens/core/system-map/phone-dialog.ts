@@ -21,7 +21,6 @@ type Step = 'number' | 'confirm' | 'person';
 export type PhoneCalls = ReturnType<typeof phoneCalls>;
 
 export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems: Systems) {
-  const pause = (ms: number) => new Promise<void>((go) => void ctx.later(ms, go));
   const agentName = (id: string) => systems.of(id)?.phone?.name || t('sysPhone');
 
   /** Shows a step that the owner has to do before a call. `then` repeats the request that needs this step. */
@@ -108,7 +107,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
       void watch();
       async function watch() {
         for (let wait = FIRST_CHECK_MS; ; wait = CHECK_MS) {
-          await pause(wait);
+          await ctx.pause(wait);
           if (!isShown(step)) return;
           const status = await systemCalls.numberStatus().catch(() => undefined);
           if (!isShown(step)) return;
@@ -123,7 +122,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
       const step = show(t('numDone'), h('p', { role: 'status' }, h('span.spinner'), t('loading_short')));
       let line = '';
       for (let round = 0; round < ROUNDS; round++) {
-        if (round) await pause(BETWEEN_ROUNDS_MS);
+        if (round) await ctx.pause(BETWEEN_ROUNDS_MS);
         // reading the business system makes the platform connect the number to the business
         await systemCalls.system(id).catch(() => undefined);
         if (then) break;

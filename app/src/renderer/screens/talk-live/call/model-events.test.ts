@@ -7,7 +7,7 @@ import { openTranscript } from './transcript.ts';
 function openCall() {
   const transcript = openTranscript(() => {});
   const waits: (() => unknown)[] = [];
-  const ctx = { later: (_ms: number, run: () => unknown) => waits.push(run) } as unknown as ScreenContext;
+  const ctx = { pause: () => new Promise<void>((end) => void waits.push(end)) } as unknown as ScreenContext;
   const [send, toolCalled, failed] = [vi.fn(), vi.fn(), vi.fn()];
   const model = modelEvents(
     ctx,

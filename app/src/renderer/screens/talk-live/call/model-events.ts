@@ -21,7 +21,7 @@ interface Events {
 }
 
 export function modelEvents(
-  ctx: Pick<ScreenContext, 'later'>,
+  ctx: Pick<ScreenContext, 'pause'>,
   { transcript, send, isOpen }: Parts,
   events: Events,
 ) {
@@ -73,7 +73,7 @@ export function modelEvents(
   /** Waits until the model has finished, because the model can't be asked to speak while it is speaking. */
   async function answerTool(callId: string, output: string, onReply?: () => void) {
     for (let step = 0; isOpen() && (isResponding || isAsked) && step < MOST_STEPS; step++)
-      await new Promise<void>((resolve) => ctx.later(STEP_MS, resolve));
+      await ctx.pause(STEP_MS);
     const item = {
       type: 'function_call_output',
       call_id: callId,

@@ -18,7 +18,7 @@ function open(nextTurn: (turn: MeetingTurn) => Promise<{ agent: string; name: st
   const waits: (() => void)[] = [];
   const ctx = {
     signal: { aborted: false },
-    later: (_ms: number, run: () => void) => void waits.push(run),
+    pause: () => new Promise<void>((end) => void waits.push(end)),
   } as unknown as ScreenContext;
   const calls = { nextTurn: vi.fn(nextTurn), tellAgent: () => Promise.reject(refused) };
   const meeting = openMeeting(

@@ -27,7 +27,7 @@ const WAITS = { paused: 200, failed: 800, turn: 450 };
 const OWNER = 'הבעלים';
 
 export function openMeeting(
-  ctx: Pick<ScreenContext, 'later' | 'qv2' | 'signal'>,
+  ctx: Pick<ScreenContext, 'pause' | 'qv2' | 'signal'>,
   calls: Pick<Calls, 'nextTurn' | 'tellAgent'>,
   config: () => MeetingConfig,
   changed: () => void,
@@ -47,7 +47,6 @@ export function openMeeting(
   const voices = () => (config().voices.length ? config().voices : VOICES);
   const most = () => config().max_agents || MOST_AGENTS;
   const isThere = () => !isGone && !ctx.signal.aborted;
-  const pause = (ms: number) => new Promise<void>((resolve) => ctx.later(ms, resolve));
 
   function push(line: MeetingLine) {
     lines = [...lines, line].slice(-MOST_LINES);
@@ -70,7 +69,7 @@ export function openMeeting(
     let failures = 0;
     while (isRunning()) {
       if (isPaused) {
-        await pause(WAITS.paused);
+        await ctx.pause(WAITS.paused);
         continue;
       }
       try {
@@ -78,7 +77,7 @@ export function openMeeting(
         failures = 0;
       } catch (failure) {
         if (!isRunning()) return;
-        if (++failures < MOST_FAILURES) await pause(WAITS.failed);
+        if (++failures < MOST_FAILURES) await ctx.pause(WAITS.failed);
         else {
           failures = 0;
           isPaused = true;
@@ -86,7 +85,7 @@ export function openMeeting(
           changed();
         }
       }
-      await pause(WAITS.turn);
+      await ctx.pause(WAITS.turn);
     }
   }
 
