@@ -1,10 +1,10 @@
 // The dialog that adds an agent to the open business.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
-import { alertDialog, showDialog } from '../../../controls/dialogs.ts';
+import { showDialog } from '../../../controls/dialogs.ts';
 import { labelled } from '../../../controls/fields.ts';
+import { refusalOf } from '../../../controls/refusal.ts';
 import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { isDialogOpen } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
@@ -59,6 +59,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     }
     const here = stillHere('business');
     const own = qv2OfOpenBusiness();
+    const tellRefusal = refusalOf(() => t('create_agent_title'));
     localize(go, () => t('creating'));
     const { id } = await own
       .createAgent({ name: name.value.trim(), role: role.value.trim(), persona: wizard.persona.get() })
@@ -67,6 +68,13 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     kept.end();
     const isAwaited = dialog.open;
     dialog.close();
+    // the agent exists even if its manager couldn't be set: the dialog closes, or a second try would create another one
+    if (refusal)
+      void tellRefusal(
+        refusal,
+        () => t('manager_not_set', { name: inOwnDirection(name.value.trim()) }),
+        () => t('manager_not_set_hint'),
+      );
     if (here()) {
       if (id && isAwaited) {
         // opens the agent at once: after the read of the list, the owner may be writing to another one
@@ -75,8 +83,6 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
       }
       await loadSidebar({ quiet: true, isShown: true });
     }
-    // the agent exists even if its manager couldn't be set: the dialog closes, or a second try would create another one
-    if (refusal) void tellUnplaced(name.value.trim(), refusal);
   }
 
   await showDialog(dialog);
@@ -88,9 +94,3 @@ const putUnder = (own: BusinessCalls, managerId: string, agentId: string) =>
     () => null,
     (failure: unknown) => failure,
   );
-
-const tellUnplaced = (name: string, failure: unknown) =>
-  alertDialog({
-    title: () => t('manager_not_set', { name: inOwnDirection(name) }),
-    body: () => `${friendlyError(failure)} ${t('manager_not_set_hint')}`,
-  });

@@ -1,16 +1,14 @@
 // The agents as a chart of who reports to whom. A move is shown at once, and reversed if the platform refuses it.
 import './org-tree.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
-import { alertDialog } from '../../../controls/dialogs.ts';
 import { takeDrops } from '../../../controls/dragging.ts';
-import { reportLateFailure } from '../../../controls/late-failures.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
+import { refusalOf } from '../../../controls/refusal.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { h } from '../../../shared/h.ts';
 import { grownList } from '../../../shared/long-list.ts';
-import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
-import { failureTitle, friendlyError } from '../../../words/failure-sentences.ts';
+import { failureTitle } from '../../../words/failure-sentences.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { dropAgent, loadSidebar, readTeam } from '../../chat/agents/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
@@ -57,7 +55,7 @@ export function openHierarchy() {
     const agent = roster().find(({ id }) => id === agentId);
     if (!agent || !canDrop(roster(), agentId, managerId)) return;
     const move = { agentId, managerId };
-    const hasWaited = ownerWaits();
+    const tellRefusal = refusalOf(() => t('hierarchy_title'));
     moves.add(move);
     renderHierarchy();
     rows.reach(({ id }) => id === agentId);
@@ -68,10 +66,9 @@ export function openHierarchy() {
       stored = moved(stored, agentId, managerId);
       if (here()) void loadSidebar({ quiet: true });
     } catch (failure) {
-      const title = () => failureTitle(t('move_refused', { name: inOwnDirection(nameOf(agent)) }), failure);
-      // a dialog would take the next keys of an owner who has gone on
-      if (hasWaited()) void alertDialog({ title, body: () => friendlyError(failure) });
-      else reportLateFailure(t('hierarchy_title'), friendlyError(failure), failure);
+      void tellRefusal(failure, () =>
+        failureTitle(t('move_refused', { name: inOwnDirection(nameOf(agent)) }), failure),
+      );
     }
     moves.delete(move);
     if (!node.isConnected) return;

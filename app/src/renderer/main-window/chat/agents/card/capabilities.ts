@@ -6,7 +6,7 @@ import { makeToggle } from '../../../../controls/fields.ts';
 import { el } from '../../../../shared/element.ts';
 import { inOwnersLanguage } from '../../../../words/in-owners-language.ts';
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
-import { alertRefusal, section } from './section.ts';
+import { refusalOfChange, section } from './section.ts';
 
 type Capability = NonNullable<AgentCapabilities['capabilities']>[number];
 
@@ -55,11 +55,12 @@ function switchRow(
   box.onchange = () =>
     whileBusy(box, async () => {
       const wanted = box.checked;
+      const tellRefusal = refusalOfChange();
       try {
         await send(wanted);
       } catch (failure) {
         box.checked = !wanted;
-        await alertRefusal(failure);
+        await tellRefusal(failure);
       }
     });
   const row = el('label', className);

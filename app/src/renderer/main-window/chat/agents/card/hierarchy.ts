@@ -8,7 +8,7 @@ import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { selectAgent } from '../../conversations/index.ts';
 import { roleLabel } from '../agent-names.ts';
 import { loadSidebar } from '../roster.ts';
-import { alertRefusal, section } from './section.ts';
+import { refusalOfChange, section } from './section.ts';
 
 export function hierarchySection(agentId: string, hierarchy: AgentTeam): HTMLElement {
   const team = hierarchy.team ?? [];
@@ -45,13 +45,14 @@ function managerChoice(agentId: string, { all_agents, manager_agent_id }: AgentT
   async function move() {
     const wanted = choice.value;
     if (wanted === accepted) return;
+    const tellRefusal = refusalOfChange();
     try {
       await own.setAgentManager(agentId, wanted);
       accepted = wanted;
       void loadSidebar({ quiet: true });
     } catch (failure) {
       if (choice.value === wanted) choice.value = accepted; // else the owner has chosen again, which is sent next
-      await alertRefusal(failure);
+      await tellRefusal(failure);
     }
   }
   return choice;

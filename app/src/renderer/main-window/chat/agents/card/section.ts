@@ -1,6 +1,6 @@
-import { alertDialog } from '../../../../controls/dialogs.ts';
+import { refusalOf } from '../../../../controls/refusal.ts';
 import { el } from '../../../../shared/element.ts';
-import { failureTitle, friendlyError } from '../../../../words/failure-sentences.ts';
+import { failureTitle } from '../../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../../words/lookup.ts';
 
 export function section(titleKey: WordKey, ...content: HTMLElement[]): HTMLElement {
@@ -12,9 +12,8 @@ export function section(titleKey: WordKey, ...content: HTMLElement[]): HTMLEleme
   return made;
 }
 
-export function alertRefusal(failure: unknown) {
-  return alertDialog({
-    title: () => failureTitle(t('change_not_saved'), failure),
-    body: () => friendlyError(failure),
-  });
+/** Call this when a change is sent. The result tells the owner that the change was refused. */
+export function refusalOfChange() {
+  const tell = refusalOf(() => t('agent_card'));
+  return (failure: unknown) => tell(failure, () => failureTitle(t('change_not_saved'), failure));
 }
