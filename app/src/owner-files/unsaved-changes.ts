@@ -27,6 +27,7 @@ import { isOwnersWork } from './before-step.ts';
 import { savedRepositories } from './lost-refs.ts';
 import { unsavedVersions } from './agents-changes.ts';
 import { REUSED_MS } from './restore-points.ts';
+import { OBJECT } from './point-store.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 import { isWatched, lackedByPoints } from './step-watch.ts';
 
@@ -121,7 +122,9 @@ export async function watchUnsaved(origin: ActionOrigin, command?: string) {
     for (const [place, was] of found.filter(isUnsaved).slice(0, MOST_FILES)) {
       // looks at the file itself, since a full disk may have cut short the list made after the command
       const now = await stateNow(place);
-      if (!isSameState(was, now)) files.set(place, { was, now });
+      // git only renews an object's date, also for the repositories that share the file
+      const isObject = now && was?.size === now.size && OBJECT.test(place);
+      if (!isObject && !isSameState(was, now)) files.set(place, { was, now });
     }
     if (!files.size) return [];
     const isWrite = ({ at, resolved_path = '' }: ActivityRow) =>
