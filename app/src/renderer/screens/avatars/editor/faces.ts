@@ -143,7 +143,7 @@ export function facePicker(editor: Editor) {
     ];
   }
   function paint() {
-    if (ctx.alive) repaint(section, content);
+    if (ctx.alive && library.memory.open) repaint(section, content);
   }
 
   /** Draws the faces. Pages of faces that are already loaded aren't read again. */

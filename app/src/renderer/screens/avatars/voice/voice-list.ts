@@ -152,7 +152,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
     return voices.begin();
   }
   function paint() {
-    if (ctx.alive) repaint(node, content);
+    if (ctx.alive && editor.library.memory.open) repaint(node, content);
   }
 
   let known = config().voice_id;
