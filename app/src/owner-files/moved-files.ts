@@ -6,7 +6,7 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { versionOf } from './agents-changes.ts';
-import { withMovedLines, withOnlyLetters } from './only-copies.ts';
+import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
 import type { OwnersChanges } from './owners-changes.ts';
 import { isOfUndo, savedCopy, type Saved } from './point-store.ts';
 import { namedAnew, type Renamed } from './renamed-files.ts';
@@ -124,7 +124,10 @@ function digestsOnce(): (path: string) => Promise<string> {
   };
 }
 
-/** Marks files that hold the only copy of a line or a letter: see `only-copies.ts`. */
+/**
+ * Marks files that hold the only copy of a line or a letter, or of a film that was too large for the restore point: see
+ * `only-copies.ts`.
+ */
 export async function keepOnlyCopies(
   { point, folder }: Restorable,
   files: PlannedFile[],
@@ -134,6 +137,11 @@ export async function keepOnlyCopies(
   const staying = files.filter(({ does, yours }) => does === 'replace' && yours).map(versionsOf);
   const taken = () => files.filter(({ yours }) => !yours).map(versionsOf);
   for (const { file } of staying.length ? await withMovedLines(taken(), staying) : []) file.yours = 'maybe';
+  const gone: string[] = [];
+  for (const rel of point.excluded ?? []) if (!(await isThere(join(folder, rel)))) gone.push(rel);
+  for (const file of gone.length ? files : [])
+    if (file.does === 'remove' && !file.yours && (await mayHold(join(folder, file.rel), gone)))
+      file.yours = 'maybe';
   if (isOfUndo(point)) return; // the letters that it takes back are in the restored point
   for (const { file } of await withOnlyLetters(taken())) file.yours = 'maybe';
 }

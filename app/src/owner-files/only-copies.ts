@@ -6,7 +6,7 @@
  * perhaps because it has fetched the mail. They are no longer on the server, or mail programs delete them there once they
  * are gone here.
  */
-import { basename } from 'node:path';
+import { basename, extname } from 'node:path';
 import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
 import { notTooMany, piecesOf } from '../foundation/file-pieces.ts';
 import { cutIntoLines } from '../foundation/lines.ts';
@@ -53,6 +53,16 @@ export async function withMovedLines<File extends TwoVersions>(
   for (const file of gone.size ? await notTooMany(taken) : [])
     if (await hasGotAny(file, gone)) found.push(file);
   return found;
+}
+
+/** Whether a new file may be all that is left of files that are gone: packed, or made smaller under a similar name. */
+export async function mayHold(place: string, gone: string[]): Promise<boolean> {
+  const name = basename(place);
+  const isCalledLike = (path: string) => {
+    const start = basename(path, extname(path));
+    return name.startsWith(start) && !/^\p{L}/u.test(name.slice(start.length));
+  };
+  return gone.some(isCalledLike) || (gone.length > 0 && (await packingOf(place)) !== undefined);
 }
 
 async function addGoneLines({ present, saved }: TwoVersions, gone: Set<string>) {

@@ -208,6 +208,27 @@ test('a film too large to save stays when the agent has moved it; such a databas
   expect(await undo(talk, at('films'))).toMatchObject({ ok: true });
 });
 
+test('what an agent has made of a film too large to save is asked about', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({
+    list: 'films',
+    'film.mov': 'f'.repeat(2000),
+  });
+  vi.mocked(statfs).mockResolvedValue({ bavail: 10_000, bsize: 1 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  await agentRuns(() => {
+    rmSync(at('film.mov'));
+    fillFolder(folder, { 'film small.mp4': 'f', 'films.txt': 'by Maya', 'old.zip': 'PK\x03\x04' });
+  });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    'film small.mp4 maybe',
+    'films.txt undefined',
+    'old.zip maybe',
+  ]);
+  expect(await undo(talk, at('old.zip'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('films.txt'))).toMatchObject({ ok: true });
+});
+
 test('a file that an agent deleted can come back beside the one that has its name now', async () => {
   const { folder, at, agentRuns, planOf, newest } = await setUp({
     'scan 1.pdf': 'contract',

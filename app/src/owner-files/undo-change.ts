@@ -24,7 +24,7 @@ import { restoredTogether } from './file-sets.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { lostRefs } from './lost-refs.ts';
 import { markAt, modeIn } from './marks.ts';
-import { withMovedLines, withOnlyLetters, type TwoVersions } from './only-copies.ts';
+import { mayHold, withMovedLines, withOnlyLetters, type TwoVersions } from './only-copies.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './agents-changes.ts';
 import { writeAsOwner } from './owners-write.ts';
@@ -67,7 +67,7 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
 
 /**
  * Whether this file is needed as it is. It may have a letter that comes back nowhere, lines of files that the owner has
- * changed since, or a new name by which these call it.
+ * changed since, or a new name by which these call it. Or it is all that is left of a film that was too large to be saved.
  */
 async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
   const versionsOf = ({ place, before }: ChangedFile) => ({ present: place, saved: before });
@@ -77,6 +77,12 @@ async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
   const back = [own];
   for (const other of others)
     if (other.before) ((await isAsLeft(other)) ? back : staying).push(versionsOf(other));
+  const gone: string[] = [];
+  for (const { place, before, created } of others)
+    if (!before && !created && !(await isThere(place))) gone.push(place);
+  // one that an agent has only moved can't be undone at all
+  const isMade = async () => !(await (await movedFromUnsaved(0))(file.place));
+  if (file.created && (await mayHold(file.place, gone)) && (await isMade())) return true;
   const moved = others.find(
     ({ place, left, was }) =>
       basename(place) === basename(file.place) && left === null && was && isSameWas(was, file.left),
