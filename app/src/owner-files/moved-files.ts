@@ -91,7 +91,7 @@ const sizeOf = async (path: string) => (await unlessMissing(lstat(path)))?.size 
  * Returns a function that finds those of the files that have the content of another one. Empty files don't count. Reads
  * only files of which others have the size.
  */
-async function sameContentAmong(paths: string[], digestOf = digestsOnce()) {
+export async function sameContentAmong(paths: string[], digestOf = digestsOnce()) {
   const bySize = await sortedBy(sizeOf, paths);
   const byDigest = new Map<number, Promise<Map<string, string[]>>>();
   return async (path: string): Promise<string[]> => {
@@ -115,7 +115,7 @@ async function sortedBy<Fact>(factOf: (path: string) => Promise<Fact>, paths: st
 }
 
 /** Returns a function that gives a file's digest, and reads each file only once. */
-function digestsOnce(): (path: string) => Promise<string> {
+export function digestsOnce(): (path: string) => Promise<string> {
   const digests = new Map<string, Promise<string>>();
   return (path) => {
     const digest = digests.get(path) ?? sha256File(path);

@@ -586,6 +586,12 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   fillFolder(folder, { 3: 'rent' });
   const plan = await planOf(await newest());
   expect(plan.filter(({ yours }) => !yours)).toEqual([]);
+  // the letter to the shop would be nowhere, and then the one to the bank
+  for (const letter of ['2', '1'])
+    expect(await undo(talk, at(letter))).toEqual({ ok: false, reason: 'changed_beside' });
+  rmSync(at('3'));
+  for (const letter of ['1', '2', '3']) expect(await undo(talk, at(letter))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ 1: 'mill', 2: 'bank', 3: 'shop' });
 });
 
 test('letters that an agent has fetched are asked about, but not those that it has only moved', async () => {

@@ -24,6 +24,7 @@ import { restoredTogether } from './file-sets.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { lostRefs } from './lost-refs.ts';
 import { markAt, modeIn } from './marks.ts';
+import { digestsOnce, sameContentAmong } from './moved-files.ts';
 import { mayHold, withMovedLines, withOnlyLetters, type TwoVersions } from './only-copies.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './agents-changes.ts';
@@ -66,13 +67,16 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
 }
 
 /**
- * Whether this file is needed as it is. It may have a letter that comes back nowhere, lines of files that the owner has
- * changed since, or a new name by which these call it. Or it is all that is left of a film that was too large to be saved.
+ * Whether this file is needed as it is. It may have an earlier version or lines of files that the owner has changed
+ * since, a letter that comes back nowhere, or a new name by which these files call it. Or it is all that is left of a
+ * film that was too large to be saved.
  */
 async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
+  const changed = await changedFiles(whose);
+  if (await hasNoPlaceElse(file, changed)) return true;
   const versionsOf = ({ place, before }: ChangedFile) => ({ present: place, saved: before });
   const own = versionsOf(file);
-  const others = (await changedFiles(whose)).filter(({ place }) => place !== file.place);
+  const others = changed.filter(({ place }) => place !== file.place);
   const staying: TwoVersions[] = [];
   const back = [own];
   for (const other of others)
@@ -94,6 +98,34 @@ async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
     ...(await withOnlyLetters([own], back)),
   ];
   return needed.length > 0;
+}
+
+/**
+ * Whether the file is one that an agent has moved here, and the owner has changed or used its former place since. If
+ * letters or pages were numbered anew, each stands in the place of another, so this follows them to the last one.
+ */
+async function hasNoPlaceElse({ place }: ChangedFile, changed: ChangedFile[]): Promise<boolean> {
+  const digestOf = digestsOnce();
+  const earlierLike = await sameContentAmong(
+    changed.map(({ before }) => before),
+    digestOf,
+  );
+  const passed = new Set<string>();
+  for (let at = place; !passed.has(at);) {
+    passed.add(at);
+    const copies = new Set(await earlierLike(at));
+    const homes = changed.filter((other) => copies.has(other.before) && !passed.has(other.place));
+    if (!homes.length) return false;
+    let next = '';
+    for (const home of homes) {
+      // it can come back there, or beside another file, or the owner has already brought it back
+      if (home.isBeneath || (await digestOf(home.place)) === (await digestOf(at))) return false;
+      if (await isAsLeft(home)) next = home.place;
+    }
+    if (!next) return true;
+    at = next;
+  }
+  return false;
 }
 
 /** Whether a folder or link has the name of a deleted file by now. An empty folder is removed to make room. */
