@@ -108,7 +108,9 @@ export async function marksChanged(
     const earlier = isInRepository
       ? (checkouts.get(rel) ?? (await savedCheckout(rel, was, points)))
       : was.get(rel);
-    return earlier === undefined ? [rel, mark] : [rel, mark, earlier];
+    if (earlier !== undefined) return [rel, mark, earlier];
+    const copy = isInRepository ? await savedFile(rel, was, points) : undefined;
+    return copy ? [rel, mark, await markOfCopy(copy), copy] : [rel, mark];
   });
   for (const [rel, mark] of found) if (basename(rel) === 'HEAD' || isOther(rel)) checkouts.set(rel, mark);
   // `git status` also rewrites a repository's files, without changing the mark
@@ -123,18 +125,32 @@ async function savedCheckout(rel: string, was: Marks, points: string[]): Promise
   const repository = isOther(rel) ? rel : dirname(rel);
   if (!isOther(rel) && (basename(rel) !== 'HEAD' || !isRepository(repository, was))) return undefined;
   for (const saved of points.map((id) => savedCopy(id, repository))) {
-    const isAsWas = (name: string) => {
-      const [, size, time = NaN] = (was.get(join(repository, name)) ?? '').split(' ').map(Number);
-      const copy = lstatSync(join(saved, name), { throwIfNoEntry: false });
-      return copy?.size === size && (!copy || isSameTime(copy, { mtimeMs: time }));
-    };
-    if (!CHECKOUT[isOther(rel) ? 'other' : 'git'].every(isAsWas)) continue;
+    const names = CHECKOUT[isOther(rel) ? 'other' : 'git'];
+    const isAsWas = (name: string) => isAsMarked(join(saved, name), was.get(join(repository, name)));
+    if ((await Promise.all(names.map(isAsWas))).includes(false)) continue;
     if (isOther(rel)) return otherCheckoutMark(saved);
     await makeWhole(saved);
     return checkoutMark(saved);
   }
   return undefined;
 }
+
+/** A restore point's copy of a repository's file, such as its settings, as that was at the last comparison. */
+async function savedFile(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
+  const mark = basename(rel) === 'HEAD' || isOther(rel) ? '' : was.get(rel);
+  for (const copy of mark ? points.map((id) => savedCopy(id, rel)) : [])
+    if (await isAsMarked(copy, mark)) return copy;
+  return undefined;
+}
+
+/** Whether a copy has the size and time in the mark of a repository's file; true if both are missing. */
+async function isAsMarked(copy: string, mark = ''): Promise<boolean> {
+  const [, size, time = NaN] = mark.split(' ').map(Number);
+  const found = await unlessMissing(lstat(copy));
+  return found?.size === size && (!found || isSameTime(found, { mtimeMs: time }));
+}
+
+const markOfCopy = (copy: string) => markAt(dirname(copy), basename(copy), true);
 
 const isOther = (rel: string) => OTHER_HISTORY.test(basename(rel));
 /** Whether something is checked out by this folder: a repository's, or the one that git keeps for a second working tree. */
@@ -176,7 +192,7 @@ export async function savedMark(point: Checkpoint, rel: string, isInRepository: 
   const folder = isOther(rel) ? undefined : point.folders?.find((each) => each.rel === rel);
   if (folder) return textOf(folder);
   const copy = savedCopy(point.id, rel);
-  if (isInRepository) return markAt(dirname(copy), basename(copy), true);
+  if (isInRepository) return markOfCopy(copy);
   const found = await unlessMissing(lstat(copy));
   if (!found) return '';
   const { mode, uid = found.uid, gid = found.gid } = ownedAs(point, rel, found);

@@ -13,6 +13,7 @@ import { repositoryAmong } from './folder-survey.ts';
 import { markAt, modeIn, modeOfNewFiles, savedMark } from './marks.ts';
 import { showsNoMore } from './other-owners.ts';
 import type { Saved } from './point-store.ts';
+import { hooksAndInfo } from './repositories.ts';
 import {
   changesSince,
   isSameState,
@@ -57,6 +58,8 @@ export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsur
   wasClosed?: boolean;
 }
 
+type JudgedByMark = Pick<OwnersWork, 'yours' | 'owners'>;
+
 export interface OwnersChanges {
   /**
    * Whether a file contains work that the owner did after `since`, even if an agent has changed the file afterwards. If
@@ -65,6 +68,11 @@ export interface OwnersChanges {
    * `isGone` if the path now leads through a link, to another file.
    */
   of(place: string, saved: string, how?: { isMarked?: boolean; isGone?: boolean }): Promise<OwnersWork>;
+  /**
+   * Whether the owner has worked in a repository that an agent has begun since the restore point: has committed or staged
+   * something, or changed its settings or hooks.
+   */
+  inRepository(place: string): Promise<Pick<OwnersWork, 'yours'>>;
   /**
    * The mode that the owner has given a file since it was saved with `mode`, so that others can't read it, or so that it
    * can be run. Undefined if an agent has set the present mode, or if nothing is known.
@@ -96,6 +104,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   if (isGone || steps.some(({ unseen }) => unseen))
     return {
       of: async () => (isGone ? {} : { yours: 'maybe' }),
+      inRepository: async () => (isGone ? {} : { yours: 'maybe' }),
       ownMode: async () => undefined,
       hadContentOf: async () => false,
       goneAfterMove: new Set(),
@@ -127,31 +136,43 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     note(resolved_path, { at, was, now: { digest: sha256_after }, ...how });
   }
 
-  const marks = new Map<string, { mark: string; was?: string | undefined; step: StepChanges }[]>();
+  const marks = new Map<string, { mark: string; was: string; copy: string; step: StepChanges }[]>();
   for (const step of steps) {
-    for (const [rel, mark, was] of step.marks ?? []) {
+    for (const [rel, mark, was = '', copy = ''] of step.marks ?? []) {
       const place = join(step.folder, rel);
-      marks.set(place, [...(marks.get(place) ?? []), { mark, was, step }]);
+      marks.set(place, [...(marks.get(place) ?? []), { mark, was, copy, step }]);
     }
   }
 
   const repositoryOf = repositoryAmong(point.repositories);
-  /** Whether the owner has changed a link, folder, permission or repository file, judged by its marks (`marks.ts`). */
-  async function byMark(place: string): Promise<Version['yours']> {
+  /**
+   * Whether the owner has changed a link, folder, permission or repository file, judged by its marks (`marks.ts`). If an
+   * agent has changed a repository's file after the owner, `owners` is the path of a copy of the owner's version.
+   */
+  async function byMark(
+    place: string,
+    isInRepository = Boolean(repositoryOf(pathBelow(folder, place))),
+  ): Promise<JudgedByMark> {
     const rel = pathBelow(folder, place);
-    const isInRepository = Boolean(repositoryOf(rel));
     const digest = isInRepository && (await sha256File(place));
-    if (digest && changes.get(place)?.some(({ now }) => now.digest === digest)) return undefined;
-    const known = new Map<string, Version['yours']>();
-    const changed = marks.get(place) ?? [];
-    if (changed.some(({ was }) => was)) known.set(await savedMark(point, rel, isInRepository), undefined);
-    for (const { mark, was, step } of changed) {
-      const earlier = !was || known.has(was) ? known.get(was ?? '') : 'yes';
-      const yours = isByOwner(step) ? known.get(mark) : (earlier ?? (step.beside && 'maybe'));
-      known.set(mark, yours);
+    if (digest && changes.get(place)?.some(({ now }) => now.digest === digest)) return {};
+    const known = new Map<string, JudgedByMark>([[await savedMark(point, rel, isInRepository), {}]]);
+    for (const { mark, was, copy, step } of marks.get(place) ?? []) {
+      if (was && !known.has(was)) known.set(was, { yours: 'yes' });
+      const { yours, owners = copy } = known.get(was) ?? {};
+      if (isByOwner(step)) known.set(mark, known.get(mark) ?? {});
+      else if (yours) known.set(mark, { yours, ...(yours === 'yes' && { owners }) });
+      else known.set(mark, step.beside ? { yours: 'maybe' } : {});
     }
-    const present = await markAt(folder, rel, isInRepository);
-    return known.has(present) ? known.get(present) : 'yes';
+    return known.get(await markAt(folder, rel, isInRepository)) ?? { yours: 'yes' };
+  }
+
+  async function inRepository(place: string): Promise<Pick<OwnersWork, 'yours'>> {
+    for (const name of ['HEAD', 'config', ...(await hooksAndInfo(place))]) {
+      const { yours } = await byMark(join(place, name), true);
+      if (yours) return { yours };
+    }
+    return {};
   }
 
   const inOrder = (place: string) => (changes.get(place) ?? []).sort((a, b) => a.at - b.at);
@@ -164,9 +185,10 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const there = isGone ? undefined : await lstat(place).catch(() => undefined);
     const found = there?.isFile() ? there : undefined;
     if (isMarked || (there && !found)) {
-      const yours = await byMark(place);
+      const work = await byMark(place);
+      const { yours } = work;
       // marks in repositories also tell what a file contains
-      if (repositoryOf(pathBelow(folder, place))) return { yours };
+      if (repositoryOf(pathBelow(folder, place))) return work;
       // a file that an agent has put where a link was: its mark doesn't tell whether the owner has written into it
       if (!yours && found && !(await isThere(saved))) return { yours: (await of(place, '')).yours };
       // likewise a link that an agent has put where a file was: the owner may have deleted the file before
@@ -287,6 +309,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
 
   return {
     of,
+    inRepository,
     ownMode,
     hadContentOf,
     // a file may have been at both places, or at neither, when "Changes" was opened in the middle of a move

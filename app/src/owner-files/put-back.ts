@@ -177,9 +177,11 @@ export async function putBack(
       if (await isThere(copy + part)) await atomicCopy(copy + part, path + part);
   }
   const ofDatabases = new Set([...databases].flatMap((rel) => PARTS.map((part) => rel + part)));
+  /** Settings and hooks of repositories, which come back with these. */
+  const settings = new Set(point.history?.filter((rel) => !isCheckout(point, rel)));
   const needed: string[] = [];
   for (const rel of new Set([...point.manifest, ...newer.keys()])) {
-    if (ofDatabases.has(rel)) continue;
+    if (ofDatabases.has(rel) || settings.has(rel)) continue;
     if (differs.has(rel) || !(ownDates.has(rel) || (await isAsSaved(target, rel)))) needed.push(rel);
     else done.restored++;
   }
@@ -190,7 +192,6 @@ export async function putBack(
   const besides = (await otherDifferences(target)).filter(
     ({ rel, does }) => does === 'recreate' || (does === 'replace' && differs.get(rel) === 'replace'),
   );
-  const settings = new Set(point.history?.filter((rel) => !isCheckout(point, rel)));
   for (const { rel } of besides.filter((other) => settings.has(other.rel)))
     await forEachFile([rel], async () => {
       await bringBackFile(rel);

@@ -323,18 +323,23 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     differences.push({ rel: join(rel, file), does, ...(isBegunAnew && { isBegunAnew }) });
   }
   // links are compared with all others
-  const isLink = async (name: string) =>
-    Boolean((await unlessMissing(lstat(join(present, name))))?.isSymbolicLink());
-  for (const folder of isGit(repository) ? ['hooks', 'info'] : []) {
-    if (await isLink(folder)) continue;
-    for (const { name, isFolder } of await entriesOf(join(present, folder)).catch(() => [])) {
-      const file = `${folder}/${name}`;
-      if (isFolder || name.endsWith('.sample') || PASSING.test(file) || files.includes(file)) continue;
-      if (!(await isLink(file))) differences.push({ rel: join(rel, folder, name), does: 'remove' });
-    }
-  }
+  for (const file of isGit(repository) ? await hooksAndInfo(present) : [])
+    if (!files.includes(file) && !(await isLink(join(present, file))))
+      differences.push({ rel: join(rel, file), does: 'remove' });
   return differences;
 }
+
+/** A git repository's hooks, without git's samples, and its own lists of ignored files and the like. */
+export async function hooksAndInfo(present: string): Promise<string[]> {
+  const found = await mapFewAtOnce(2, ['hooks', 'info'], async (folder) => {
+    if (await isLink(join(present, folder))) return folder;
+    const entries = await entriesOf(join(present, folder)).catch(() => []);
+    return entries.flatMap(({ name, isFolder }) => (isFolder ? [] : `${folder}/${name}`));
+  });
+  return found.flat().filter((file) => !file.endsWith('.sample') && !PASSING.test(file));
+}
+
+const isLink = async (path: string) => Boolean((await unlessMissing(lstat(path)))?.isSymbolicLink());
 
 /** Missing or damaged files whose content isn't found elsewhere in the repository. */
 export async function lostFiles(repository: Repository): Promise<string[]> {

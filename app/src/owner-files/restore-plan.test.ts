@@ -22,6 +22,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
+import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { SMALL } from '../foundation/file-digest.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
@@ -699,6 +700,39 @@ test('an encrypted safe or a turned photo stays as the owner left it, although i
   await agentRuns(() => rmSync(at('safe')));
   expect(await restore(id)).toMatchObject({ ok: true });
   expect(readFileSync(at('safe'), 'utf8').trim()).toBe('new');
+});
+
+test('a setting that the owner gave a repository comes back after an agent has overwritten it', async () => {
+  const { folder, agentRuns, planOf, newest } = await setUp({});
+  fillGitFolder(folder, { committed: { page: 'old' } });
+  const choose = (name: string) => git(folder, 'config', 'user.name', name);
+  await agentRuns(() => choose('Maya'));
+  const id = await newest();
+  expect((await planOf(id))[0]).not.toHaveProperty('yours');
+  choose('Dana of the bakery');
+  await agentRuns(() => choose('Maya again'));
+  const asked = [{ rel: join('.git', 'config'), yours: 'yes' }];
+  const plan = await planOf(id);
+  expect(plan).toMatchObject(asked);
+  expect(await restore(id, plan)).toMatchObject({ ok: true, changed: [] });
+  expect(git(folder, 'config', 'user.name')).toEqual(['Dana of the bakery']);
+  expect(await planOf(id)).toMatchObject(asked);
+});
+
+test('a repository that an agent has begun, or begun anew, is asked about once the owner has added a hook', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({});
+  fillGitFolder(folder, { committed: { page: 'old' } });
+  await agentRuns(() => {
+    rmSync(at('.git'), { recursive: true });
+    fillGitFolder(folder, { committed: { page: 'by Maya' } });
+    fillGitFolder(at('site'), { committed: { start: 'by Maya' } });
+  });
+  const asked = async () => (await planOf(await newest())).flatMap(({ rel, yours }) => (yours ? rel : []));
+  expect(await asked()).toEqual([]);
+  const hook = { '.git/hooks/pre-commit': '#!/bin/sh' };
+  fillFolder(folder, hook);
+  fillFolder(at('site'), hook);
+  expect(await asked()).toEqual(['.git', join('site', '.git')]);
 });
 
 test('the owner is asked before a link replaces the file that an agent’s `sed` has put in its place', async () => {

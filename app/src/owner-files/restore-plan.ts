@@ -13,7 +13,7 @@ import { otherDifferences } from './links-and-folders.ts';
 import { markDeleted, keepMovedVersions, keepNewNames, keepOnlyCopies, offerBeside } from './moved-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
 import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
-import { ownersChanges, type OwnersWork } from './owners-changes.ts';
+import { ownersChanges, type OwnersChanges, type OwnersWork } from './owners-changes.ts';
 import { ownedAs, savedCopy, type Difference } from './point-store.ts';
 import { planRemoval, amongUnsavedSets } from './removal-plan.ts';
 import { isOfCommits } from './repositories.ts';
@@ -133,7 +133,7 @@ export async function planRestore(
     }: OwnersWork = deletedByOwner.has(rel)
       ? { yours: 'yes' }
       : begunAnew.has(rel)
-        ? await owners.of(join(place, 'HEAD'), saved, { isMarked: true })
+        ? await owners.inRepository(place)
         : isOfCommits(point, rel)
           ? {}
           : await owners.of(place, saved, { isMarked: marked.has(rel), isGone: Boolean(inTheWay) });
@@ -197,7 +197,7 @@ export async function planRestore(
     const isAsSaved = yours === 'maybe' && does === 'recreate' && !closed.has(fileSet);
     if (yours && !newer.has(rel) && !isAsSaved) incomplete.add(fileSet);
   }
-  files.push(...(await asNewRepositories(repositories, files, target)));
+  files.push(...(await asNewRepositories(repositories, files, target, owners)));
   files.sort((a, b) => inOrder.compare(a.rel, b.rel));
   const planned: PlannedFile[] = [];
   for (const file of asChosenTogether(files, point.manifest)) {
@@ -220,12 +220,19 @@ export async function planRestore(
  * Repositories made since the restore point, which the restore removes. Agents' commits look like the owner's, so a
  * repository that lies beside the owner's own work is only removed if the owner agrees.
  */
-async function asNewRepositories(rels: string[], files: PlannedFile[], { point, folder }: Restorable) {
+async function asNewRepositories(
+  rels: string[],
+  files: PlannedFile[],
+  { point, folder }: Restorable,
+  owners: OwnersChanges,
+) {
   const isAgents = rels.length ? await repositoriesOfAgents(folder, point.at_ms) : undefined;
   return mapFewAtOnce(MOST_AT_ONCE, rels, async (rel): Promise<PlannedFile> => {
     const beside = join(dirname(rel), sep).replace(/^\.?[/\\]/, '');
     const isOwners =
-      !(await isAgents?.(rel)) || files.some((file) => file.yours && file.rel.startsWith(beside));
+      !(await isAgents?.(rel)) ||
+      files.some((file) => file.yours && file.rel.startsWith(beside)) ||
+      (await owners.inRepository(join(folder, rel))).yours !== undefined;
     const seen = await versionMark(join(folder, rel));
     return { rel, does: 'remove', seen, ...(isOwners && { yours: 'maybe' }) };
   });

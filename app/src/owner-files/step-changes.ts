@@ -106,8 +106,11 @@ export interface StepChanges {
   marks?: ChangedMark[];
 }
 
-/** A changed link, folder, permission or repository file: its path, a text that describes it, and the earlier text. */
-export type ChangedMark = [rel: string, mark: string, was?: string];
+/**
+ * A changed link, folder, permission or repository file: its path, a text that describes it, the earlier text, and the
+ * path of a copy of a repository file's earlier version.
+ */
+export type ChangedMark = [rel: string, mark: string, was?: string, earlier?: string];
 
 let record = openLineLog('', LARGEST_RECORD);
 

@@ -284,6 +284,7 @@ async function useToo(it: Watched, step: Step, again: string, { files }: Found) 
   await saveRest(again);
   if (step.again) await endSaving(step.again);
   it.newest = step.again = again;
+  it.points.unshift(again);
   for (const { rel, now } of files) {
     const path = savedCopy(again, rel);
     const isKept = now && isSameState(it.kept.get(rel)?.state ?? null, now);
