@@ -42,6 +42,8 @@ export interface FileFacts {
   mode: number;
   gid: number;
   uid: number;
+  /** The file's number on its disk, if it has several names (hard links). */
+  inode?: number;
 }
 
 export interface SurveyedLink extends SurveyedFile {
@@ -128,13 +130,14 @@ export function isSince({ at_ms }: { at_ms: number }, time: number): boolean {
   return time > at_ms - TIME_TOLERANCE_MS;
 }
 
-export const factsOf = ({ size, mtimeMs, ctimeMs, mode, gid, uid }: Stats): FileFacts => ({
+export const factsOf = ({ size, mtimeMs, ctimeMs, mode, gid, uid, nlink, ino }: Stats): FileFacts => ({
   size,
   mtimeMs,
   ctimeMs,
   mode,
   gid,
   uid,
+  ...(nlink > 1 && { inode: ino }),
 });
 
 /** Returns a function that finds the one of `repositories` that contains a path; "" for an ordinary file. */

@@ -58,6 +58,7 @@ export async function makeRoom(
       file.yours === 'yes' ||
       newer.has(file.rel) ||
       size <= saved ||
+      (present?.nlink ?? 1) > 1 || // its space stays taken, and another file would be overwritten with it
       (await liesBehindLink(folder, file.rel))
     )
       continue;

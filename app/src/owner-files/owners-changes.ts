@@ -86,6 +86,8 @@ export interface OwnersChanges {
   changed: string[];
   /** Those that were deleted by the last of these changes. */
   gone: string[];
+  /** Files that agents' programs have made one with another: see `joined-files.ts`. */
+  joined: string[];
 }
 
 /**
@@ -110,6 +112,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       goneAfterMove: new Set(),
       changed: [],
       gone: [],
+      joined: [],
     };
 
   const changes = new Map<string, Change[]>();
@@ -316,6 +319,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     goneAfterMove: await goneAfterMove(withoutParts(steps)),
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
+    joined: [...new Set(steps.flatMap((step) => (step.joined ?? []).map((rel) => join(step.folder, rel))))],
   };
 }
 

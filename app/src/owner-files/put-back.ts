@@ -158,10 +158,11 @@ export async function putBack(
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
     const way = ways.get(rel);
     refuseClosable(way);
-    const how = { copy: copyOf(rel), undoCopy, mode: ownModes.get(rel), inheritsList };
+    const isListed = differs.has(rel);
+    const how = { copy: copyOf(rel), undoCopy, mode: ownModes.get(rel), inheritsList, isListed };
     if (way) await restoreBelowProgram(target, rel, { ...how, isDatabase: way === 'database' });
     const hasComeBack = way || (await restoreFile(target, rel, how));
-    if (hasComeBack || differs.has(rel)) done.came_back++;
+    if (hasComeBack || isListed) done.came_back++;
     done.restored++;
   }
   async function bringBackDatabase(rel: string) {
@@ -301,6 +302,8 @@ interface HowBack {
   mode: number | undefined;
   /** True if new files may inherit an access list from their folder, although the saved file may have had none. */
   inheritsList: boolean;
+  /** The owner was told that the file is restored. If it is as saved, it has become one with another (a hard link). */
+  isListed: boolean;
 }
 
 const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode });
@@ -312,7 +315,7 @@ const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode 
 async function restoreFile(
   { point, folder }: Restorable,
   rel: string,
-  { copy, undoCopy, mode, inheritsList }: HowBack,
+  { copy, undoCopy, mode, inheritsList, isListed }: HowBack,
 ) {
   const path = join(folder, rel);
   const saved = await stat(copy);
@@ -321,7 +324,8 @@ async function restoreFile(
     present?.isFile() && present.size === saved.size && (await compareBytes(path, copy)) === 'same';
   const owned = ownedWith(ownedAs(point, rel, saved), mode);
   const hasSamePermissions = present !== undefined && isOwnedSo(owned, present);
-  if (hasSameBytes && hasSamePermissions && isSameTime(present, saved)) return false;
+  const isJoined = isListed && present !== undefined && present.nlink > 1;
+  if (hasSameBytes && hasSamePermissions && isSameTime(present, saved) && !isJoined) return false;
   // a new repository may stand where a submodule's `.git` file was; any other folder must be empty
   if (present?.isDirectory()) await (point.history?.includes(rel) ? discard(path) : rmdir(path));
   await makeFolder(point, dirname(path));

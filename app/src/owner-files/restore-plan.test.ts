@@ -735,6 +735,22 @@ test('a repository that an agent has begun, or begun anew, is asked about once t
   expect(await asked()).toEqual(['.git', join('site', '.git')]);
 });
 
+test('equal photos that an agent has made one to save space become two again', async () => {
+  const photos = { 'oven.jpg': 'photo', 'saved/oven.jpg': 'photo' };
+  const { folder, at, agentRuns, planOf, newest } = await setUp(photos);
+  for (const name of Object.keys(photos)) utimesSync(at(name), 1000, 1000);
+  await agentRuns(() => {
+    rmSync(at('saved/oven.jpg'));
+    linkSync(at('oven.jpg'), at('saved/oven.jpg'));
+  });
+  const id = await newest();
+  expect(await planOf(id)).toEqual([{ rel: 'saved/oven.jpg', does: 'replace', seen: expect.any(String) }]);
+  expect(await restore(id, await planOf(id))).toMatchObject({ ok: true, came_back: 1 });
+  expect(await planOf(id)).toEqual([]);
+  writeFileSync(at('oven.jpg'), 'cropped');
+  expect(readFolder(folder)).toEqual({ 'oven.jpg': 'cropped', 'saved/oven.jpg': 'photo' });
+});
+
 test('the owner is asked before a link replaces the file that an agent’s `sed` has put in its place', async () => {
   const { at, folder, agentRuns, planOf, newest } = await setUp({ 'prices 2026': 'rye 3' });
   symlinkSync('prices 2026', at('prices'));

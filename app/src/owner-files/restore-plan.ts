@@ -96,6 +96,16 @@ export async function planRestore(
   for (const { rel } of dated)
     if ((await owners.of(join(folder, rel), savedCopy(point.id, rel))).yours === 'yes') ownDates.add(rel);
   dated = dated.filter(({ rel }) => !ownDates.has(rel));
+  /** Files that are as saved, but would change with another one. They become files of their own again. */
+  const joined = new Set<string>();
+  const isListed = new Set([...differing, ...dated, ...besides].map(({ rel }) => rel));
+  for (const place of owners.joined) {
+    const rel = pathBelow(folder, place);
+    const isAsSaved = isSaved.has(rel) && !isListed.has(rel) && !journals.has(rel);
+    const found = isAsSaved ? await lstat(place).catch(() => undefined) : undefined;
+    if (found?.isFile() && found.nlink > 1) joined.add(rel);
+  }
+  for (const rel of joined) differing.push({ rel, does: 'replace' });
   // Files that differ only in their date are restored too, to keep photos in order. They are listed only if nothing
   // else differs.
   if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
@@ -166,7 +176,8 @@ export async function planRestore(
     const rel = pathBelow(folder, place);
     // a file of which only the permissions differ is listed already, maybe without the owner's later work
     const known = listed.get(rel);
-    if (!isSaved.has(rel) || (known && !marked.has(rel)) || journals.has(rel) || isInRepository(rel)) return;
+    const isAsSaved = !known || marked.has(rel) || joined.has(rel);
+    if (!isSaved.has(rel) || !isAsSaved || journals.has(rel) || isInRepository(rel)) return;
     const work = await owners.of(place, savedCopy(point.id, rel));
     const { moved = [], deleted, isMixed, isUnsure } = work;
     const copy = deleted || work.owners;

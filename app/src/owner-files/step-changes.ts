@@ -103,6 +103,8 @@ export interface StepChanges {
   repositories?: string[];
   /** New and changed links, each with its target. */
   links?: [rel: string, target: string][];
+  /** Files that have become one with another, as `joined-files.ts` finds them. */
+  joined?: string[];
   marks?: ChangedMark[];
 }
 
@@ -119,18 +121,25 @@ export function openStepChanges(profileFolder: string) {
 }
 
 /** Records changes. Never rejects: a record that can't be written is only reported on the console. */
-export async function noteChanges({ files, marks, links, repositories, ...head }: Omit<StepChanges, 'at'>) {
+export async function noteChanges({
+  files,
+  marks,
+  links,
+  joined,
+  repositories,
+  ...head
+}: Omit<StepChanges, 'at'>) {
   const known = await mapFewAtOnce(MOST_AT_ONCE, files, async (change) => ({
     ...change,
     now: await withDigest(change.now, join(head.folder, change.rel)),
   }));
   // the lists come last, see `headOf`
   await record
-    .append({ at: Date.now(), ...head, files: known, marks, links, repositories })
+    .append({ at: Date.now(), ...head, files: known, marks, links, joined, repositories })
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
 }
 
-type Head = Omit<StepChanges, 'files' | 'marks' | 'links' | 'repositories'>;
+type Head = Omit<StepChanges, 'files' | 'marks' | 'links' | 'joined' | 'repositories'>;
 
 /** The changes since the time `at` that `isWanted` accepts, the oldest first. */
 export async function changesSince(at: number, isWanted: (changes: Head) => boolean) {

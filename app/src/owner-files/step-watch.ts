@@ -36,6 +36,7 @@ import {
   type SurveyedLink,
 } from './folder-survey.ts';
 import { close, copyDeleted, reconnectPrograms } from './held-files.ts';
+import { furtherNamesAmong, joinedSince } from './joined-files.ts';
 import { keepVersions, keptVersion, rewrittenAmong } from './kept-versions.ts';
 import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
 import { isRepositoryYounger, marksChanged, marksOf } from './marks.ts';
@@ -311,6 +312,7 @@ function storeWatch(it: Watched) {
     repositories,
     seenAt,
     links: [...it.links],
+    furtherNames: [...it.furtherNames],
     marks: [...it.marks],
     checkouts: [...it.checkouts],
     points: it.points,
@@ -338,7 +340,8 @@ function dropStored(it: Watched) {
  * After the app was killed, compares a folder with the last record of it on disk. Changes may also be the owner's, and
  * are marked as doubtful.
  */
-async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...rest }: Stored) {
+async function compareAfterKill(stored: Stored) {
+  const { files, links, furtherNames, marks, checkouts, running, kept, held, ...rest } = stored;
   await processGroups.clear();
   if (await isAway(rest)) return;
   for (const point of running.flatMap(pointsOf)) await addCopied(point);
@@ -349,6 +352,7 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
     ...rest,
     files: new Map(files),
     links: new Map(links),
+    furtherNames: new Map(furtherNames),
     marks: new Map(marks),
     checkouts: new Map(checkouts),
     running: new Set(running.map((step) => ({ ...step, before: new Map() }))),
@@ -416,6 +420,7 @@ async function listFolder(folder: string): Promise<Watched> {
     remade,
     repositories,
     links: targetsOf(links),
+    furtherNames: furtherNamesAmong(files),
     marks,
     checkouts: new Map(),
     points: [],
@@ -492,19 +497,23 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const made = found.repositories.filter((rel) => !it.repositories.includes(rel) && !isSwapped(rel));
   const links = targetsOf(found.links);
   const madeLinks = [...links].filter(([rel, target]) => it.links.get(rel) !== target && !isSwapped(rel));
+  const furtherNames = furtherNamesAmong(found.files);
+  const joined = joinedSince(it, furtherNames).filter((rel) => mayBeOf(rel) && !isSwapped(rel));
   const marks = await marksOf(it.folder, found);
   const changedMarks = found.complete ? await marksChanged(it, marks, found) : [];
   const madeMarks = changedMarks.filter(([rel]) => !isSwapped(rel));
   const { remade, repositories } = found;
   const touchedAt = touchedAmong(found.files);
   const sharedFiles = sharedAmong(found.files);
-  Object.assign(it, { files, links, marks, seenAt, touchedAt, sharedFiles, disks, remade, repositories });
+  Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, sharedFiles, disks });
+  Object.assign(it, { remade, repositories });
   await noteNextChanges(placesOf(it));
   const moved = await movedByPrograms(it, changes);
   const unlinked = await unlinkedAmong(it, changes, moved, cutOff);
   const more = {
     ...(made.length && { repositories: made }),
     ...(madeLinks.length && { links: madeLinks }),
+    ...(joined.length && { joined }),
     ...(madeMarks.length && { marks: madeMarks }),
     ...(!found.complete && { unseen: true as const }),
   };

@@ -4,6 +4,7 @@ import type { ProgramsSeen, WrittenSoFar } from '../foundation/programs-using-fi
 import { pathBelow } from '../foundation/real-path.ts';
 import type { Written } from '../foundation/written-by-ended.ts';
 import type { FolderIdentity } from './deleted-folder.ts';
+import type { FurtherNames } from './joined-files.ts';
 import type { Marks } from './marks.ts';
 import type { FileState } from './step-changes.ts';
 
@@ -59,6 +60,7 @@ export interface Watched {
   repositories: string[];
   /** The targets of links, by path. */
   links: Map<string, string>;
+  furtherNames: FurtherNames;
   marks: Marks;
   checkouts: Marks;
   /** The ids of the restore points taken before the steps in this folder, the newest first. */
@@ -91,6 +93,7 @@ export interface Watched {
 export interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
   repositories?: string[];
   links?: [string, string][];
+  furtherNames?: [string, string][];
   marks?: [string, string][];
   checkouts?: [string, string][];
   points?: string[];

@@ -75,7 +75,7 @@ export async function noteFor(
   it: Watched,
   changes: FileChange[],
   { moved, unlinked, served }: { moved: Set<string>; unlinked: Map<string, string>; served: Served },
-  more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
+  more: Pick<StepChanges, 'repositories' | 'links' | 'joined' | 'marks' | 'unseen'>,
 ) {
   const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, goesOn, isInBackground } =
     step;
