@@ -7,6 +7,7 @@ import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundat
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
+import { LARGEST_BACKUP } from './backups.ts';
 import {
   compareCopy,
   isEmptyFolder,
@@ -169,7 +170,9 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, i
     await makeFoldersLike(copy.path, folder, dirname(change.rel));
     // noted as an agent's change: the file keeps its old time, by which a later restore would take it for the owner's
     // own file. The conversation isn't named, because its changes are listed where it made them: in the copy
-    const files = [{ rel: change.rel.replaceAll('/', sep), was: null, now: await stateNow(source) }];
+    const state = await stateNow(source);
+    const now = state && !isOne && state.size <= LARGEST_BACKUP ? { ...state, digest } : state;
+    const files = [{ rel: change.rel.replaceAll('/', sep), was: null, now }];
     await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', files });
   }
   await writeAsOwner({ source, digest, target, replaces, keepsTime: isNew, row });

@@ -242,11 +242,23 @@ async function isBack({ created, before, first }: ChangedFile, now: string | Fil
 async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: ChangedFile['left']) {
   if (!was || !left) return true; // the file was made anew, or its version wasn't recorded
   if (typeof was === 'string' && typeof left === 'string') return was === left;
-  if (typeof was !== 'string' && typeof left !== 'string') return isSameState(was, left);
+  if (typeof was !== 'string' && typeof left !== 'string')
+    return isSameState(was, left) && (await isUntouched(was, left, before));
   if (!before || !existsSync(before)) return true;
   return typeof left === 'string'
     ? (await sha256File(before)) === left
     : isSameState(await stateNow(before), left);
+}
+
+/** Compares two versions of the same size and date; `copy` is the path of a copy of the later one, if there is one. */
+async function isUntouched(
+  { ctimeMs }: NonNullable<FileState>,
+  { digest, ctimeMs: changed }: NonNullable<FileState>,
+  copy: string,
+): Promise<boolean> {
+  if (ctimeMs && ctimeMs === changed) return true;
+  const later = digest && copy ? await sha256File(copy) : '';
+  return later ? later === digest : !ctimeMs || !changed;
 }
 
 /** Whether an agent had left the file as it is `now`, or for the agent's own writes as it is at present. */

@@ -48,12 +48,17 @@ async function isSameVersion(a: Version, b: Version): Promise<boolean> {
 
 /**
  * Compares two versions of the same size and time: the owner may have turned a photo, or written into an encrypted safe,
- * whose programs set the old time again.
+ * whose programs set the old time again. If one of them can't be read any more, the times tell when the file changed.
  */
 async function differInContent(a: Version, b: Version): Promise<boolean> {
-  if (!a.state || !hasContent(a) || !hasContent(b) || (await areOneFile(a.copy, b.copy))) return false;
+  const [changed, otherChanged] = [a.state?.ctimeMs, b.state?.ctimeMs];
+  if (changed && changed === otherChanged) return false;
+  const isOne = () => isDatabase(a.copy || b.copy || '');
+  if (!a.state || !hasContent(a) || !hasContent(b))
+    return Boolean(changed && otherChanged) && !(await isOne());
+  if (await areOneFile(a.copy, b.copy)) return false;
   const [one, other] = [await contentOf(a), await contentOf(b)];
-  return Boolean(one && other) && one !== other && !(await isDatabase(a.copy || b.copy || ''));
+  return Boolean(one && other) && one !== other && !(await isOne());
 }
 
 const hasContent = ({ state, digest, copy }: Version) => Boolean(state?.digest || digest || copy);

@@ -58,6 +58,7 @@ export async function keptVersion(
 /** Keeps copies of files newer than the restore point. Without a copy, "Changes" shows no earlier version. */
 export async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 'rel' | 'now'>[]) {
   for (const { rel, now } of files) {
+    it.kept.delete(rel); // it may have the size and date of the present version, but not its content
     if (!now || it.keptBytes + now.size > MOST_KEPT_BYTES) continue;
     const path = laterCopy(point);
     try {

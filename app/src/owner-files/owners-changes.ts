@@ -119,8 +119,13 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
   for (const step of steps) {
     const { folder: place, at, beside = false, files } = step;
+    /** Copies of what the program has moved elsewhere or deleted, by version. */
+    const copies = new Map(
+      files.map(({ was, now, earlier }) => [was && !now ? versionOf(was) : '', earlier]),
+    );
     for (const { rel, was, now, earlier, ...how } of files) {
-      const versions = { was: { state: was, copy: earlier }, now: { state: now } };
+      const copy = now?.ctimeMs && !was ? copies.get(versionOf(now)) : undefined;
+      const versions = { was: { state: was, copy: earlier }, now: { state: now, copy } };
       note(join(place, rel), { at, ...versions, beside, isBack: isByOwner(step), ...how });
     }
   }
@@ -274,7 +279,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       known.push(left);
       isMixed ||= !isGone && before.state !== null;
     }
-    const present = found ? { state: await stateNow(place), copy: place } : { state: null };
+    const state = found && (await stateNow(place));
+    const present = state ? { state: { ...state, ctimeMs: found.ctimeMs }, copy: place } : { state: null };
     const version = (await find(present)) ?? (await deletionBefore(present));
     if (!version && known.at(-1)?.state === null) displaced ||= gone;
     return { ...(version ?? { yours: 'yes', deleted: wentOn }), moved, displaced, wasClosed };

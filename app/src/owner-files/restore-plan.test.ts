@@ -702,6 +702,56 @@ test('an encrypted safe or a turned photo stays as the owner left it, although i
   expect(readFileSync(at('safe'), 'utf8').trim()).toBe('new');
 });
 
+test('a photo stays as the owner left it after an agent, although its size and date don’t change then', async () => {
+  const { at, agentRuns, planOf, newest } = await setUp({ photo: 'old' });
+  function save(text: string) {
+    writeFileSync(at('photo'), text.padEnd(2 * SMALL));
+    utimesSync(at('photo'), 1000, 1000);
+  }
+  await agentRuns(() => save('with keywords'));
+  const id = await newest();
+  expect((await planOf(id))[0]).not.toHaveProperty('yours');
+  save('and with my name');
+  expect(await planOf(id)).toMatchObject([{ rel: 'photo', yours: 'yes' }]);
+  expect(await undo(talk, at('photo'))).toEqual({ ok: false, reason: 'changed_since' });
+  await agentRuns(() => save('with a place'));
+  expect(await undo(talk, at('photo'))).toEqual({ ok: false, reason: 'changed_beside' });
+  await restore(id);
+  expect(readFileSync(at('photo'), 'utf8').trim()).toBe('and with my name');
+});
+
+test('a film too large to be read after an agent’s command has changed if the system says so', async () => {
+  const { at, agentRuns, planOf, newest } = await setUp({ list: 'films' });
+  function write(text: string) {
+    writeFileSync(at('film'), text, { flag: 'a+' });
+    truncateSync(at('film'), 300 * 1024 ** 2);
+    utimesSync(at('film'), 1000, 1000);
+  }
+  await agentRuns(() => write('by Maya'));
+  const film = { rel: 'film', does: 'remove', seen: expect.any(String) };
+  expect(await planOf(await newest())).toEqual([film]);
+  truncateSync(at('film'), 10);
+  write('mine');
+  expect(await planOf(await newest())).toEqual([{ ...film, yours: 'yes' }]);
+  expect(await undo(talk, at('film'))).toEqual({ ok: false, reason: 'changed_since' });
+});
+
+test('equal photos that an agent has made one to save space become two again', async () => {
+  const photos = { 'oven.jpg': 'photo', 'saved/oven.jpg': 'photo' };
+  const { folder, at, agentRuns, planOf, newest } = await setUp(photos);
+  for (const name of Object.keys(photos)) utimesSync(at(name), 1000, 1000);
+  await agentRuns(() => {
+    rmSync(at('saved/oven.jpg'));
+    linkSync(at('oven.jpg'), at('saved/oven.jpg'));
+  });
+  const id = await newest();
+  expect(await planOf(id)).toEqual([{ rel: 'saved/oven.jpg', does: 'replace', seen: expect.any(String) }]);
+  expect(await restore(id, await planOf(id))).toMatchObject({ ok: true, came_back: 1 });
+  expect(await planOf(id)).toEqual([]);
+  writeFileSync(at('oven.jpg'), 'cropped');
+  expect(readFolder(folder)).toEqual({ 'oven.jpg': 'cropped', 'saved/oven.jpg': 'photo' });
+});
+
 test('a setting that the owner gave a repository comes back after an agent has overwritten it', async () => {
   const { folder, agentRuns, planOf, newest } = await setUp({});
   fillGitFolder(folder, { committed: { page: 'old' } });
@@ -733,22 +783,6 @@ test('a repository that an agent has begun, or begun anew, is asked about once t
   fillFolder(folder, hook);
   fillFolder(at('site'), hook);
   expect(await asked()).toEqual(['.git', join('site', '.git')]);
-});
-
-test('equal photos that an agent has made one to save space become two again', async () => {
-  const photos = { 'oven.jpg': 'photo', 'saved/oven.jpg': 'photo' };
-  const { folder, at, agentRuns, planOf, newest } = await setUp(photos);
-  for (const name of Object.keys(photos)) utimesSync(at(name), 1000, 1000);
-  await agentRuns(() => {
-    rmSync(at('saved/oven.jpg'));
-    linkSync(at('oven.jpg'), at('saved/oven.jpg'));
-  });
-  const id = await newest();
-  expect(await planOf(id)).toEqual([{ rel: 'saved/oven.jpg', does: 'replace', seen: expect.any(String) }]);
-  expect(await restore(id, await planOf(id))).toMatchObject({ ok: true, came_back: 1 });
-  expect(await planOf(id)).toEqual([]);
-  writeFileSync(at('oven.jpg'), 'cropped');
-  expect(readFolder(folder)).toEqual({ 'oven.jpg': 'cropped', 'saved/oven.jpg': 'photo' });
 });
 
 test('the owner is asked before a link replaces the file that an agent’s `sed` has put in its place', async () => {

@@ -12,12 +12,21 @@ const LARGEST_RECORD = 4 * 1024 * 1024;
 /** A file that was changed later than its date says, by more than this, got the date from a program such as `unzip`. */
 const DATED_MS = 2000;
 const MOST_AT_ONCE = 3;
+/** How many bytes of larger files are read for one record: the agent waits for that after each command. */
+const MOST_READ = 128 * 1024 * 1024;
 
 /**
- * A file's size and time, which tell one version from another; null if there is no file. The digest is noted for small
- * files that got an old date: price lists that were unpacked one after the other may have the same size and date.
+ * A file's size and time, which tell one version from another; null if there is no file. They don't for a file that got
+ * an old date: the next price list to be unpacked, or a photo with new keywords, may have the same size and date. So the
+ * digest of such a file is noted too.
  */
-export type FileState = { size: number; mtimeMs: number; digest?: string } | null;
+export type FileState = {
+  size: number;
+  mtimeMs: number;
+  digest?: string;
+  /** When the file last changed, which programs can't set. Noted for larger files with an old date: not all are read. */
+  ctimeMs?: number;
+} | null;
 
 export interface FileChange {
   /** The path within the folder, with the system's separator. */
@@ -121,18 +130,23 @@ export function openStepChanges(profileFolder: string) {
 }
 
 /** Records changes. Never rejects: a record that can't be written is only reported on the console. */
-export async function noteChanges({
-  files,
-  marks,
-  links,
-  joined,
-  repositories,
-  ...head
-}: Omit<StepChanges, 'at'>) {
-  const known = await mapFewAtOnce(MOST_AT_ONCE, files, async (change) => ({
-    ...change,
-    now: await withDigest(change.now, join(head.folder, change.rel)),
-  }));
+export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
+  const { files, marks, links, joined, repositories, ...head } = changes;
+  let left = MOST_READ;
+  const known = await mapFewAtOnce(MOST_AT_ONCE, files, async (change) => {
+    const { rel, was, now } = change;
+    if (!now) return change;
+    const path = join(head.folder, rel);
+    const found = await lstat(path).catch(() => undefined);
+    const isDated = found && found.ctimeMs - now.mtimeMs > DATED_MS;
+    if (!isDated || !isSameState(now, found) || (await isDatabase(path))) return change;
+    if (now.size <= SMALL) return { ...change, now: { ...now, digest: await sha256File(path) } };
+    const { ctimeMs = found.ctimeMs } = now;
+    const isMoved = !was && found.birthtimeMs > 0 && found.birthtimeMs < (head.began ?? 0);
+    const isRead = ctimeMs === found.ctimeMs && !isMoved && now.size <= left;
+    if (isRead) left -= now.size;
+    return { ...change, now: { ...now, ctimeMs, ...(isRead && { digest: await sha256File(path) }) } };
+  });
   // the lists come last, see `headOf`
   await record
     .append({ at: Date.now(), ...head, files: known, marks, links, joined, repositories })
@@ -198,18 +212,16 @@ export async function stateNow(path: string): Promise<FileState> {
   return present.length && (await isDatabase(path)) ? stateOfAll([found, ...present]) : stateOfAll([found]);
 }
 
-async function withDigest(state: FileState, path: string): Promise<FileState> {
-  if (!state || state.size > SMALL) return state;
-  const found = await lstat(path).catch(() => undefined);
-  const isDated = found && found.ctimeMs - state.mtimeMs > DATED_MS;
-  if (!isDated || !isSameState(state, found) || (await isDatabase(path))) return state;
-  return { ...state, digest: await sha256File(path) };
-}
+/** Adds to a larger file's state when the file last changed, if its date doesn't tell that. */
+export const withChangeTime = (state: FileState, ctimeMs = 0): FileState =>
+  state && state.size > SMALL && ctimeMs - state.mtimeMs > DATED_MS ? { ...state, ctimeMs } : state;
 
 /** Whether the file still has the given state. */
 export async function isStill(path: string, state: FileState): Promise<boolean> {
   if (!isSameState(await stateNow(path), state)) return false;
-  return !state?.digest || (await sha256File(path)) === state.digest;
+  const { digest, ctimeMs } = state ?? {};
+  if (ctimeMs && (await lstat(path).catch(() => undefined))?.ctimeMs === ctimeMs) return true;
+  return digest ? (await sha256File(path)) === digest : !ctimeMs;
 }
 
 export async function statesOf(folder: string, files: SurveyedFile[]): Promise<Map<string, FileState>> {

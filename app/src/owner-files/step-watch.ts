@@ -42,7 +42,7 @@ import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts
 import { isRepositoryYounger, marksChanged, marksOf } from './marks.ts';
 import { holdOpenFiles, releaseHeld, movedByPrograms, unlinkedAmong, MOST_SHARED } from './open-files.ts';
 import { holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
-import { isSameState, stateNow, statesOf, type FileChange } from './step-changes.ts';
+import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
 import {
   type Step,
   type Stored,
@@ -504,6 +504,11 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const madeMarks = changedMarks.filter(([rel]) => !isSwapped(rel));
   const { remade, repositories } = found;
   const touchedAt = touchedAmong(found.files);
+  changes = changes.map(({ was, now, ...change }) => ({
+    ...change,
+    was: withChangeTime(was, it.touchedAt.get(change.rel)),
+    now: withChangeTime(now, touchedAt.get(change.rel)),
+  }));
   const sharedFiles = sharedAmong(found.files);
   Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, sharedFiles, disks });
   Object.assign(it, { remade, repositories });
