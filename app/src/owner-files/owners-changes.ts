@@ -129,7 +129,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       note(join(place, rel), { at, ...versions, beside, isBack: isByOwner(step), ...how });
     }
   }
-  const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && isBelow(row.resolved_path ?? '');
+  // a write in the same millisecond came before the restore point, since agents wait for that
+  const isWrite = (row: ActivityRow) => Date.parse(row.at) > since && isBelow(row.resolved_path ?? '');
   for (const row of await newestRows(Infinity, isWrite)) {
     const { resolved_path = '', sha256_before, sha256_after = '', backup_path, created_new, answer } = row;
     const at = Date.parse(row.at);

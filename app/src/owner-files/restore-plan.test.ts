@@ -23,7 +23,7 @@ import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
-import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { agentWrites, makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { SMALL } from '../foundation/file-digest.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { saveConfig } from '../settings/settings-record.ts';
@@ -377,6 +377,15 @@ test("what an agent moved away from the owner's newer work stays or comes back",
     'offers/cake': 'my offer',
   });
   expect(statSync(at('offers')).mode & 0o777).toBe(0o750);
+});
+
+test('what an agent wrote in the millisecond in which a restore point was taken is in that point', async () => {
+  const { at, agentRuns, planOf, newest } = await setUp({ list: 'old' });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ['Date'] });
+  await agentWrites(at('list'), 'by Maya');
+  await agentRuns(() => void vi.useRealTimers());
+  expect(await planOf(await newest())).toEqual([]);
 });
 
 test("what a restore did before it was cut off isn't the owner's own work", async () => {
