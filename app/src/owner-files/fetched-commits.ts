@@ -5,6 +5,7 @@
  */
 import { dirname, join } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
@@ -43,12 +44,17 @@ async function changedElsewhere(data: string, since: number): Promise<string[]> 
     if (MAKES_COMMITS.test(command)) made.add(now);
   }
   if (!had) return [];
-  // without commits that were only moved onto others
-  const gained = ['--right-only', '--cherry-pick', '--no-merges', `${had}...HEAD`];
   const listed = ['-c', 'core.quotePath=false', 'log', '--format=%x00%H', '--name-only', '--no-renames'];
-  const commits = (await gitIn(data, [...listed, ...gained])).split('\0').slice(1);
-  return commits.flatMap((text) => {
-    const [commit = '', ...names] = text.split('\n').filter(Boolean);
-    return made.has(commit) ? [] : names;
-  });
+  const names: string[] = [];
+  // the owner may still finish a merge with conflicts
+  const isMerging = await isThere(join(data, 'MERGE_HEAD'));
+  for (const tip of isMerging ? ['HEAD', 'MERGE_HEAD'] : ['HEAD']) {
+    // without commits that were only moved onto others
+    const gained = ['--right-only', '--cherry-pick', '--no-merges', `${had}...${tip}`];
+    for (const text of (await gitIn(data, [...listed, ...gained])).split('\0').slice(1)) {
+      const [commit = '', ...changed] = text.split('\n').filter(Boolean);
+      if (!made.has(commit)) names.push(...changed);
+    }
+  }
+  return names;
 }

@@ -260,7 +260,8 @@ test('what an agent has pulled from a colleague stays unless the owner wants it 
   const who = { owner_id: talk.owner, conversation_id: talk.conversation };
   const end = await watchStep(folder, who, { id, at_ms: Date.now() });
   run(`git ${COMMIT} Own; git pull -q --no-rebase --no-edit ../anna main
-    echo Maya > c; git add c; git ${COMMIT} Maya c; cd tree; git pull -q ../../anna main; echo Maya > b`);
+    echo Maya > c; git add c; git ${COMMIT} Maya c; cd tree; echo Maya > a; git ${COMMIT} Maya a
+    git pull -q --no-rebase ../../anna main || echo Maya > b`);
   await end();
   const plan = await points.preview(id);
   expect(plan.ok && plan.files.map(({ rel, yours }) => [rel, yours])).toEqual([
