@@ -331,6 +331,12 @@ export async function isHeld(repository: string, commit: string): Promise<boolea
   );
 }
 
+/** Those of the commits to which no branch, tag or the like leads. */
+export async function looseAmong(repository: string, commits: string[]): Promise<Set<string>> {
+  const listed = await gitIn(repository, ['rev-list', ...commits, '--not', '--all']).catch(() => undefined);
+  return new Set(listed === undefined ? commits : lines(listed)); // git fails if a commit is gone
+}
+
 /** The name under which a saved ref can come back, changed if needed: git can't have "shop" beside "shop/prices". */
 function freeName(ref: string, commit: string, { commits }: Refs): string {
   if (commits.has(ref)) return ref;

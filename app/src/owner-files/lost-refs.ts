@@ -104,7 +104,8 @@ export async function lostRefs({ owner, conversation }: Whose): Promise<Map<stri
       all.delete(repository);
       continue;
     }
-    const isReachable = isReachableIn(repository, await lookAt(repository));
+    const missed = lost.flatMap((each) => each.lines);
+    const isReachable = isReachableIn(repository, await lookAt(repository), missed);
     const missing: LostRefs[] = [];
     for (const each of lost) {
       const lines = await mapFewAtOnce(MOST_AT_ONCE, each.lines, async (line) =>
@@ -154,7 +155,10 @@ async function watchRepository(
       saved.own.add(line);
       saved.lines.add(line);
     }
-    const [isStill, isReachable] = [isStillIn(repository, now), isReachableIn(repository, now)];
+    const [isStill, isReachable] = [
+      isStillIn(repository, now),
+      isReachableIn(repository, now, earlier.values()),
+    ];
     const lines: string[] = [];
     for (const name of earlier.keys()) {
       const line = saved.owners.get(name);

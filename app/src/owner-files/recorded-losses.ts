@@ -6,6 +6,7 @@ import {
   isHeld,
   isOthers,
   leadsTo,
+  looseAmong,
   nameIn,
   namedCommits,
   type IsRestored,
@@ -70,14 +71,20 @@ export const isStillIn =
     return Boolean(now && (await leadsTo(repository, commitIn(now), commitIn(line))));
   };
 
-/** The same, but a branch also counts if its commits are now in another. That of another repository may be gone then. */
-export const isReachableIn =
-  (repository: string, present: NamedCommits) =>
-  async (line: string): Promise<boolean> => {
+/**
+ * The same for any of `lines`, but a branch also counts if its commits are now in another. That of another repository may
+ * be gone then.
+ */
+export function isReachableIn(repository: string, present: NamedCommits, lines: Iterable<string>) {
+  let loose: Promise<Set<string>> | undefined;
+  return async (line: string): Promise<boolean> => {
     const now = present.get(nameIn(line));
-    if (isOthers(line)) return now !== undefined || isHeld(repository, commitIn(line));
-    return now === line || Boolean(now && (await isHeld(repository, commitIn(line))));
+    if (!isOthers(line)) return now === line || Boolean(now && (await isHeld(repository, commitIn(line))));
+    // git may have dropped hundreds of them at once
+    loose ??= looseAmong(repository, [...lines].filter(isOthers).map(commitIn));
+    return now !== undefined || !(await loose).has(commitIn(line));
   };
+}
 
 /**
  * Notes what a restore has done to a repository. If a lost branch, tag or stash that is back goes again, the owner deletes
