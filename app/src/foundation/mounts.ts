@@ -122,9 +122,10 @@ export const sharesBlocks = (real: string) => SHARES_BLOCKS.test(typeAt(real, pr
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 
 /**
- * When a file last changed, in milliseconds since 1970: `ctimeMs`, since programs can set `mtimeMs`. If the disk doesn't
- * tell, as a memory card, `mtimeMs` may be given for both. Then this is infinity, or on another computer the time of the
- * file's folder: most programs that keep a file's date put a new file in its place.
+ * When a file last changed, in milliseconds since 1970. That is `ctimeMs`, since programs can set `mtimeMs`. Some
+ * disks, such as memory cards, don't note it and give `mtimeMs` for both. The answer is then infinity, or on another
+ * computer the time of the file's folder, which changes if a program puts a new file in the old one's place. Most
+ * programs that keep a file's date do so.
  */
 export function changedAt(
   real: string,

@@ -24,8 +24,8 @@ const APPENDING = 0o2000;
 /** The system's mark on the path of a file that is open but deleted. */
 const DELETED = / \(deleted\)$/;
 /**
- * The endings of a lock or index that a program keeps open beside a file, as GnuCash and Thunderbird do. It has read the
- * file only once, and later overwrites it or looks for each letter where it was.
+ * The endings of a lock or index that a program keeps open beside a file, as GnuCash and Thunderbird do. The program
+ * has read the file itself only once. Later it overwrites the file, or expects each letter at its old place in it.
  */
 const LOCKS = ['.LCK', '.lck', '.msf'];
 /** The beginning of a local file's address. */

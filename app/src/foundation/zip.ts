@@ -14,7 +14,7 @@ export interface Archive {
   names: string[];
   /** The entry's content: empty if missing; null if larger than `most` or what is left of `MAX_UNPACKED`. */
   read(name: string, most?: number): Buffer | null;
-  /** The entry's content in small pieces, between which other work runs. It may be larger than any limit: stop in time. */
+  /** The entry's content in small pieces; other work runs between them. Its size has no limit: stop reading in time. */
   pieces(name: string): AsyncIterable<Buffer>;
 }
 

@@ -83,11 +83,11 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));
   /** The versions of files that stay in the copy for now. */
   const notBrought = new Set([...left, ...listed('other')].map(({ inCopy }) => inCopy));
-  const named = await namedByThose(left, wanted, bringing);
+  const needed = await neededByStaying(left, wanted, bringing);
   for (const change of wanted) {
     const { rel, inCopy, inFolder, fileSet } = change;
     try {
-      if (named.has(rel)) throw new Error('a file that stays as it is needs it');
+      if (needed.has(rel)) throw new Error('a file that stays as it is needs it');
       const programs = users.get(fileSet)?.join(', ');
       if (programs) throw openIn(programs, join(folder, rel));
       // the agent may only have renamed the file that is to be deleted or replaced
@@ -111,10 +111,13 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   return answer;
 }
 
-/** Those of the deleted files that others call by their names, in the folder but no longer in the copy. */
-async function namedByThose(staying: CopyChange[], wanted: CopyChange[], { copy, folder }: Bringing) {
+/**
+ * The files deleted in the copy that the folder still needs. A page there may stay as it is, for example, and show a
+ * picture that the copy's version of the page no longer shows.
+ */
+async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { copy, folder }: Bringing) {
   const keyOf = (rel: string, version: Version) => `${basename(rel)} ${version}`;
-  /** Where the copy has each version of a file by now: some deleted files it has only moved to another folder. */
+  /** Where the copy has each file by now, by name and version: the agent has only moved some of the deleted files. */
   const moved = new Map(wanted.map(({ rel, inCopy }) => [keyOf(rel, inCopy), rel]));
   const deleted = wanted
     .filter(({ inCopy }) => inCopy === undefined)

@@ -17,7 +17,7 @@ import {
 import { catchUp } from './step-watch.ts';
 
 export interface ChangedFile {
-  /** What calls name this change by: the path, unless another file has the name by now. */
+  /** Identifies the file in calls: its path, followed by a time if another file has this path by now. */
   id: string;
   /** The path as the agent named it. */
   path: string;
@@ -223,7 +223,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
 
 export const isState = (left: ChangedFile['left']): left is FileState => typeof left !== 'string';
 
-/** Whether two states are the same; false for a digest and a size. */
+/** Whether two states are the same. False if one is a digest and the other a size and time. */
 export const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
   isState(a) && isState(b) ? isSameState(a, b) : a === b;
 

@@ -18,16 +18,19 @@ const LINE = /^(\w+) (\w+) .*> (\d+) \S+\t(.*)/;
 
 const MAKES_COMMITS = /^(commit|cherry-pick|revert)\b/;
 
-/** Marks the files that commits from elsewhere have changed, unless the restore brings back the checkout too. */
+/**
+ * Marks the files that commits from elsewhere have changed, so that the owner is asked about them. Not needed where the
+ * restore also brings back what was checked out.
+ */
 export async function keepFetchedCommits({ point, folder }: Restorable, files: PlannedFile[]) {
-  const asked = new Map(files.flatMap((file) => (file.yours ? [] : [[file.rel, file]])));
-  if (isOfUndo(point) || !asked.size) return;
+  const unasked = new Map(files.flatMap((file) => (file.yours ? [] : [[file.rel, file]])));
+  if (isOfUndo(point) || !unasked.size) return;
   const inside = (point.repositories ?? []).map((rel) => dirname(join(folder, rel)));
   for (const place of new Set([folder, ...inside])) {
     const { tree, data } = checkoutAround(place);
-    if (!tree || asked.has(pathBelow(folder, join(data, 'HEAD')))) continue;
+    if (!tree || unasked.has(pathBelow(folder, join(data, 'HEAD')))) continue;
     for (const name of await changedElsewhere(data, point.at_ms).catch(() => [])) {
-      const file = asked.get(pathBelow(folder, join(tree, name)));
+      const file = unasked.get(pathBelow(folder, join(tree, name)));
       if (file) file.yours = 'maybe';
     }
   }

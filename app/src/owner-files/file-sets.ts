@@ -26,15 +26,15 @@ const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Files among restic's backups. As with other such programs, each backup uses data that earlier ones have stored. */
 const BACKUP = /^(.*[/\\])?(keys|snapshots)[/\\][\da-f]{64}$/;
 /**
- * The path of a letter or an index in Dovecot's own formats. Which letters a mailbox has stands only in the indexes, and one
+ * The path of a letter or an index in Dovecot's own formats. Only the indexes tell which letters a mailbox has, and one
  * index may be for all mailboxes.
  */
 const MAIL_STORE = /^(.*?[/\\])??mailboxes[/\\](.+[/\\])?dbox-Mails[/\\]/;
 /** Endings of databases whose files lie side by side and differ only in the ending. */
 const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag|dir|idx)$/i;
 /**
- * The endings of all files of such databases, and of maps, subtitles and dictionaries. Documents may have the same name,
- * such as film.srt beside film.idx, but change by themselves.
+ * The endings of all files that belong to such databases, or to maps, subtitles and dictionaries. A file with the same
+ * name and any other ending, such as film.srt beside film.idx, is a document of its own.
  */
 const PART_OF_SEVERAL =
   /^(script|properties|data|log|backup|lobs|tmp|dat|bak|lok|dbf|fpt|dbt|cdx|mdx|ndx|ntx|MYI|MYD|frm|sdi|pag|dir|idx|mbx|sh[px]|prj|cpg|qix|sb[nx]|sub|ifo|syn|dict(\.dz)?)(?![^\\/])/i;
@@ -44,8 +44,9 @@ const JOURNAL = /(\.wal|-wal|-journal)$/;
 const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
 
 /**
- * Like `fileSetOf`, for choosing and restoring. Also joins the files of a mail store, which are saved one by one: a letter
- * without its index isn't useless, and few stores would fit into a restore point as a whole.
+ * Like `fileSetOf`, for choosing and restoring files, not for saving them: here a mail store is one set too. It is
+ * saved file by file, since a letter is of use without its index, and few stores would fit into a restore point as a
+ * whole.
  */
 export const restoredTogether = (files: Iterable<string>) => fileSetOf(files, true);
 

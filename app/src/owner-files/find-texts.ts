@@ -2,12 +2,12 @@
 import { JOURNALS } from './databases.ts';
 import { contentOf } from './packed-content.ts';
 
-/** By how many bytes texts are looked up. Shorter ones aren't found. */
+/** Texts are looked up by this many bytes at their beginning. Shorter texts aren't found. */
 const BEGINNING = 4;
 
 /**
- * Returns a function that finds those of the texts that are in a file, in its journals or packed in it. It goes through the
- * file only once, as there may be thousands of texts. Each text has a character for each of its bytes.
+ * Returns a function that finds those of the texts that are in a file, in its journals or packed in it. It goes through
+ * the file only once, as there may be thousands of texts. Each character of a text stands for one byte, as in Latin-1.
  */
 export function finderOf(texts: Iterable<string>): (path: string) => Promise<Set<string>> {
   const wanted = new Set([...texts].filter(({ length }) => length >= BEGINNING));

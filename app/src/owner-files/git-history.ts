@@ -74,9 +74,9 @@ export async function stepsBack({
       continue;
     }
     const isOwners = isDeleted(nameIn(`${name} ${commit}`));
-    // others delete their branches once these are merged
+    // a branch that was deleted in another repository stays away if its commits are still here: it was merged
     if (!now && isOwners && isOthers(ref) && (await isHeld(present, commit))) continue;
-    // the owner can only finish the rebase with the branch where it was when that began
+    // the owner can only finish the rebase if the branch is where it was when the rebase began
     if (now && ref === rebased) {
       checkout.push(['update-ref', spareName(ref, now), now], ['update-ref', ref, commit, now]);
       if (!isOwners && !(await isHeld(present, commit)))
@@ -104,7 +104,7 @@ export async function stepsBack({
   }
   for (const [ref, other] of had.aliases) {
     if (has.aliases.has(ref) || has.commits.has(ref)) continue;
-    // without its target, git would go on complaining of it
+    // a ref that only points to another one comes back only with that: git complains of one that leads nowhere
     const together = [steps, deleted].find((all) => all.some(([, name]) => name === other));
     (has.commits.has(other) ? steps : together)?.push(['symbolic-ref', ref, other]);
   }
@@ -202,7 +202,9 @@ async function notesAt(repository: string, revision: string): Promise<[string, s
 /** What a branch, a tag or the like is called, and a line about it. */
 export type NamedCommits = Map<string, string>;
 
-/** Whether a line of `namedCommits` or its name is that of a branch of another repository, as it was when last fetched. */
+/**
+ * Whether a line of `namedCommits`, or its name, is that of another repository's branch, as it was when last fetched.
+ */
 export const isOthers = (line: string) => line.startsWith('refs/remotes/');
 
 /**

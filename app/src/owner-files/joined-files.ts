@@ -1,11 +1,10 @@
 /**
- * Finds files that a program has made one with another. Programs that save space, such as `hardlink`, delete one of two
- * equal files and give the other both names (hard links). What is later written under one name is then also under the
- * other.
+ * Finds files that a program has joined. Programs that save space, such as `hardlink`, delete one of two equal files
+ * and give the other both names (hard links). What is later written under one name is then also under the other.
  */
 import type { SurveyedFile } from './folder-survey.ts';
 
-/** For each further name of a file in the folder, its first name. */
+/** For files with several names in the folder (hard links): the first name, by each of the others. */
 export type FurtherNames = ReadonlyMap<string, string>;
 
 export function furtherNamesAmong(files: SurveyedFile[]): FurtherNames {
@@ -19,7 +18,9 @@ export function furtherNamesAmong(files: SurveyedFile[]): FurtherNames {
   return further;
 }
 
-/** Those of the further names that were names of files of their own when the folder had the given `files`. */
+/**
+ * The names that are now further names of another file, but had a file of their own when the folder was last compared.
+ */
 export function joinedSince(
   { files, furtherNames }: { files: ReadonlyMap<string, unknown>; furtherNames: FurtherNames },
   now: FurtherNames,

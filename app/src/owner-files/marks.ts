@@ -135,7 +135,10 @@ async function savedCheckout(rel: string, was: Marks, points: string[]): Promise
   return undefined;
 }
 
-/** A restore point's copy of a repository's file, such as its settings, as that was at the last comparison. */
+/**
+ * The path of a restore point's copy of a repository's file, such as its settings. Only a copy of the version that the
+ * file had at the last comparison will do.
+ */
 async function savedFile(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
   const mark = basename(rel) === 'HEAD' || isOther(rel) ? '' : was.get(rel);
   for (const copy of mark ? points.map((id) => savedCopy(id, rel)) : [])
@@ -171,8 +174,9 @@ function listedAs(rel: string, marks: Marks): string[] {
 }
 
 /**
- * The present mark of a link, folder or file; empty if nothing is at the path. The content of a file only counts if the
- * file is small and in a repository, since other files are compared by their content anyway.
+ * The mark of a link, folder or file: a text that describes it as it is now; empty if nothing is at the path. The
+ * content of a file only counts if the file is small and in a repository, since other files are compared by their
+ * content anyway.
  */
 export async function markAt(folder: string, rel: string, isInRepository: boolean): Promise<string> {
   const path = join(folder, rel);

@@ -88,8 +88,8 @@ export async function keepMovedVersions(
 const sizeOf = async (path: string) => (await unlessMissing(lstat(path)))?.size ?? 0;
 
 /**
- * Returns a function that finds those of the files that have the content of another one. Empty files don't count. Reads
- * only files of which others have the size.
+ * Returns a function that finds those of the files `paths` that have the same content as a given file. Empty files
+ * don't count. Only files of the same size are read.
  */
 export async function sameContentAmong(paths: string[], digestOf = digestsOnce()) {
   const bySize = await sortedBy(sizeOf, paths);
@@ -142,7 +142,7 @@ export async function keepOnlyCopies(
   for (const file of gone.length ? files : [])
     if (file.does === 'remove' && !file.yours && (await mayHold(join(folder, file.rel), gone)))
       file.yours = 'maybe';
-  if (isOfUndo(point)) return; // the letters that it takes back are in the restored point
+  if (isOfUndo(point)) return; // this takes back a restore, whose own restore point still has the letters
   for (const { file } of await withOnlyLetters(taken())) file.yours = 'maybe';
 }
 
@@ -152,7 +152,7 @@ export async function keepNewNames(
   files: PlannedFile[],
   newer: ReadonlyMap<string, string>,
 ) {
-  // an agent's new file that only may be the owner's names nothing for the owner
+  // a new file that may be an agent's doesn't show which names the owner uses
   const isOwners = ({ does, yours }: PlannedFile) => yours === 'yes' || (yours && does === 'replace');
   const staying = files.filter((file) => isOwners(file) && file.does !== 'recreate');
   const gone = files.filter(({ does, yours }) => does === 'recreate' && !yours);
@@ -165,10 +165,10 @@ export async function keepNewNames(
   for (const file of made) {
     const alike = await copiesOf(join(folder, file.rel));
     const sameName = alike.findIndex((copy) => basename(copies.get(copy)!.rel) === basename(file.rel));
-    // each is taken only once: in a sound project, hundreds may be the same silence
+    // each old file is taken only once: in a sound project, hundreds may hold the same silence
     const [copy = ''] = alike.splice(Math.max(0, sameName), 1);
     const old = copies.get(copy);
-    // without an old one: a picture that was made smaller, for example, or a document in another format
+    // without an old file, this may be a picture that was made smaller, for example, or a document in another format
     renamed.push({ from: old?.rel ?? '', to: file.rel, files: old ? [old, file] : [file] });
   }
   for (const { files } of await namedAnew(renamed, staying.map(versionsOf), folder))

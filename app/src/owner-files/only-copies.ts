@@ -1,10 +1,9 @@
 /**
- * Finds files that hold the only copy of some text, before a restore or an undo takes them back. An agent has moved
- * letters to the archive, for example, or tasks into the list of those that are done: if the inbox stays as it is, since
- * new letters have come, the old ones would be in neither. The agent may also have packed a list, or made a spreadsheet of
- * it, before a till began it anew. Letters may also have come in while an agent's program ran,
- * perhaps because it has fetched the mail. They are no longer on the server, or mail programs delete them there once they
- * are gone here.
+ * Finds files with text that would be nowhere else if a restore or an undo took them back. An agent may have moved
+ * letters from the inbox to the archive, for example, or have packed a list of sales before the till began a new one.
+ * The inbox and the list stay as they are if they have got new entries since, so the old entries are only in the
+ * agent's files. Letters may also have come in while an agent's program ran, perhaps because it has fetched the mail.
+ * They are no longer on the server, or mail programs delete them there once they are gone here.
  */
 import { basename, extname } from 'node:path';
 import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
@@ -20,7 +19,10 @@ const SHORTEST = 8;
 const LONGEST = 100_000;
 /** How many lines are looked for. */
 const MOST_LINES = 100_000;
-/** The present lines are noted as bits, at places that their hashes give. A line is missed if another has its place. */
+/**
+ * The lines that a file still has are noted as single bits, each at a place that the line's hash gives. If a line that
+ * is gone has the same place as one of these, it is overlooked.
+ */
 const MOST_BYTES_OF_BITS = 8 * 1024 ** 2;
 /** How many of the lines are looked for in a packed file. */
 const MOST_IN_PACKED = 20;
@@ -36,13 +38,16 @@ const HEAD_BYTES = 16 * 1024;
 /** Lines that mail servers write at the beginning of each letter which they deliver. */
 const DELIVERED = /^(Received|Return-Path|Delivered-To|X-Original-To): /im;
 
-/** A file's path, and that of the version that it had or will have; empty if there is none. */
+/** The paths of a file and of a copy of another version, which it had or may get; empty if there is none. */
 export interface TwoVersions {
   present: string;
   saved: string;
 }
 
-/** Those of the files `taken` that have got lines which files that stay had and no longer have. */
+/**
+ * Of the files `taken`, which would be taken back: those that have got lines which are gone from the files `staying`.
+ * An agent may have moved the lines there.
+ */
 export async function withMovedLines<File extends TwoVersions>(
   taken: File[],
   staying: TwoVersions[],
@@ -126,15 +131,16 @@ async function* linesOf(path: string): AsyncGenerator<string[]> {
 }
 
 /**
- * Those of the files `taken` with a received letter that would be nowhere if the versions in `back` came back. Agents may
- * only have moved the others.
+ * Of the files `taken`, which would be taken back: those with a received letter that would then be nowhere. Letters
+ * that are in the saved versions of the files `back` have only been moved, and come back with these.
  */
 export async function withOnlyLetters<File extends TwoVersions>(
   taken: File[],
   back: TwoVersions[] = taken,
 ): Promise<File[]> {
-  /** By letter, the files that have it now, and how many versions that come back have it. */
+  /** The files that have a letter now, by the letter's id. */
   const holders = new Map<string, File[]>();
+  /** How many of the versions that come back have a letter, by its id. */
   const copies = new Map<string, number>();
   for (const file of await mailAmong(taken))
     for (const letter of await lettersIn(file, file.present))
@@ -159,14 +165,17 @@ export async function withOnlyLetters<File extends TwoVersions>(
   return [...found];
 }
 
-/** The files that mail programs would call so. Leaves out the largest mailboxes if reading them would take too long. */
+/**
+ * The files with names such as mail programs give to letters and mailboxes. Leaves out the largest mailboxes if reading
+ * them would take too long.
+ */
 async function mailAmong<File extends TwoVersions>(files: File[]): Promise<File[]> {
   const letters = files.filter(({ present }) => LETTER.test(present));
   const mailboxes = files.filter(({ present }) => !LETTER.test(present) && MAILBOX.test(present));
   return [...letters, ...(await notTooMany(mailboxes))];
 }
 
-/** What tells each received letter in one of a file's versions from others. */
+/** The ids of the received letters in one of a file's versions. A letter without an id has its header lines instead. */
 async function lettersIn({ present }: TwoVersions, version: string): Promise<string[]> {
   const beginning = await readBeginning(version, HEAD_BYTES).catch(() => Buffer.of());
   if (LETTER.test(present)) return idsOf([beginning.toString('latin1')]);

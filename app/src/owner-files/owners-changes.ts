@@ -86,7 +86,7 @@ export interface OwnersChanges {
   changed: string[];
   /** Those that were deleted by the last of these changes. */
   gone: string[];
-  /** Files that agents' programs have made one with another: see `joined-files.ts`. */
+  /** Files that agents' programs have replaced with hard links to equal files: see `joined-files.ts`. */
   joined: string[];
 }
 
@@ -129,7 +129,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       note(join(place, rel), { at, ...versions, beside, isBack: isByOwner(step), ...how });
     }
   }
-  // a write in the same millisecond came before the restore point, since agents wait for that
+  // a write in the same millisecond came before the restore point, since agents wait until that is taken
   const isWrite = (row: ActivityRow) => Date.parse(row.at) > since && isBelow(row.resolved_path ?? '');
   for (const row of await newestRows(Infinity, isWrite)) {
     const { resolved_path = '', sha256_before, sha256_after = '', backup_path, created_new, answer } = row;

@@ -1,6 +1,6 @@
 /**
- * Reads what is packed in a file. Names and lines can't be found in the own bytes of an archive, a compressed list, or a
- * document of an office or drawing program.
+ * Reads what is packed in a file: an archive, a compressed list, or a document of an office or drawing program. Names
+ * and lines don't stand in the bytes of such a file as they are.
  */
 import { pipeline } from 'node:stream';
 import { createGunzip } from 'node:zlib';
@@ -14,7 +14,7 @@ const MOST_READ = 64 * 1024 ** 2;
 const GZIP = '\x1f\x8b';
 const ZIP = 'PK\x03\x04';
 const KNOWN = [GZIP, ZIP, 'SQLite format 3'];
-/** The beginnings of `.xz`, `.7z`, `.bz2` and `.zst` files. */
+/** The beginnings of `.xz`, `.7z`, `.bz2` and `.zst` files, which this module can't read. */
 const UNKNOWN = ['\xfd7zXZ', '7z\xbc\xaf', 'BZh', '(\xb5/\xfd'];
 const LONGEST_MARK = 16;
 /** Parts of documents, and files in archives, that have text. */

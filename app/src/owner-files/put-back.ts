@@ -111,8 +111,8 @@ export async function putBack(
         await inOpenFolder(dirname(join(folder, rel)), () => work(rel));
         await sawWrite(join(folder, rel));
         const now = await stateNow(join(folder, rel));
-        // also a file that only gets its date back: otherwise that would count as the owner's change later
         const mode = now && !ownModes.has(rel) ? (await lstat(join(folder, rel))).mode & 0o7777 : undefined;
+        // a file that only gets its old date back is noted too, or that would later count as a change by the owner
         if (differs.has(rel) ? was || now : !isSameState(was, now))
           touched.push({ rel, was, now, ...(mode !== undefined && { mode }) });
         if (differs.has(rel)) marked.push(rel);
@@ -302,7 +302,10 @@ interface HowBack {
   mode: number | undefined;
   /** True if new files may inherit an access list from their folder, although the saved file may have had none. */
   inheritsList: boolean;
-  /** The owner was told that the file is restored. If it is as saved, it has become one with another (a hard link). */
+  /**
+   * Whether the owner was told that the file is restored. If it is the same as the saved one, it was listed because a
+   * program had replaced it with a hard link to an equal file.
+   */
   isListed: boolean;
 }
 
@@ -310,7 +313,7 @@ const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode 
 
 /**
  * Restores a file. Returns whether more than its time was restored. A file that is as saved isn't touched, so programs
- * that have it open and hard links notice nothing.
+ * that have it open notice nothing, nor do hard links, except those that an agent's program has made.
  */
 async function restoreFile(
   { point, folder }: Restorable,

@@ -60,8 +60,9 @@ export async function movedByRestores(repository: string, since: number): Promis
 const commitIn = (line: string) => line.split(' ')[1] ?? '';
 
 /**
- * Returns a test for lines of `namedCommits`: whether the repository, which now has `present`, still has the tag or stash,
- * or the branch with that commit or later ones. Branches of other repositories are moved by others.
+ * Returns a test for lines of `namedCommits`: whether the repository, which now has `present`, still has the tag or
+ * stash, or the branch with that commit or later ones. Of a branch of another repository only the name counts, since
+ * others move it.
  */
 export const isStillIn =
   (repository: string, present: NamedCommits) =>
@@ -72,8 +73,8 @@ export const isStillIn =
   };
 
 /**
- * The same for any of `lines`, but a branch also counts if its commits are now in another. That of another repository may
- * be gone then.
+ * Like `isStillIn`, but the commits of a branch may also be in another branch by now. A branch of another repository
+ * may itself be gone then. The test is only for the given `lines`.
  */
 export function isReachableIn(repository: string, present: NamedCommits, lines: Iterable<string>) {
   let loose: Promise<Set<string>> | undefined;

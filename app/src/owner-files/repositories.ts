@@ -322,7 +322,7 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     const isBegunAnew = !file && (await isThere(join(present, CHECKOUT)));
     differences.push({ rel: join(rel, file), does, ...(isBegunAnew && { isBegunAnew }) });
   }
-  // links are compared with all others
+  // new hooks and the like; `links-and-folders.ts` compares those that are links
   for (const file of isGit(repository) ? await hooksAndInfo(present) : [])
     if (!files.includes(file) && !(await isLink(join(present, file))))
       differences.push({ rel: join(rel, file), does: 'remove' });

@@ -96,7 +96,10 @@ export async function planRestore(
   for (const { rel } of dated)
     if ((await owners.of(join(folder, rel), savedCopy(point.id, rel))).yours === 'yes') ownDates.add(rel);
   dated = dated.filter(({ rel }) => !ownDates.has(rel));
-  /** Files that are as saved, but would change with another one. They become files of their own again. */
+  /**
+   * Files that are as saved, but have become hard links to others, which change with them. They become separate files
+   * again.
+   */
   const joined = new Set<string>();
   const isListed = new Set([...differing, ...dated, ...besides].map(({ rel }) => rel));
   for (const place of owners.joined) {

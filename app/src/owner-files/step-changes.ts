@@ -16,15 +16,15 @@ const MOST_AT_ONCE = 3;
 const MOST_READ = 128 * 1024 * 1024;
 
 /**
- * A file's size and time, which tell one version from another; null if there is no file. They don't for a file that got
- * an old date: the next price list to be unpacked, or a photo with new keywords, may have the same size and date. So the
+ * A file's size and time, which tell one version from another; null if there is no file. For a file that got an old
+ * date they may be the same in two versions, as in a price list that was unpacked, or a photo with new keywords. So the
  * digest of such a file is noted too.
  */
 export type FileState = {
   size: number;
   mtimeMs: number;
   digest?: string;
-  /** When the file last changed, which programs can't set. Noted for larger files with an old date: not all are read. */
+  /** When the file last changed, which programs can't set. For larger files with an old date: some get no digest. */
   ctimeMs?: number;
 } | null;
 
@@ -112,7 +112,7 @@ export interface StepChanges {
   repositories?: string[];
   /** New and changed links, each with its target. */
   links?: [rel: string, target: string][];
-  /** Files that have become one with another, as `joined-files.ts` finds them. */
+  /** Files that a program has replaced with hard links to equal files: see `joined-files.ts`. */
   joined?: string[];
   marks?: ChangedMark[];
 }

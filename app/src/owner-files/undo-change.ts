@@ -67,9 +67,9 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
 }
 
 /**
- * Whether this file is needed as it is. It may have an earlier version or lines of files that the owner has changed
- * since, a letter that comes back nowhere, or a new name by which these files call it. Or it is all that is left of a
- * film that was too large to be saved.
+ * Whether something else would be lost if the changes to this file were undone. The file may have an earlier version or
+ * lines of files that the owner has changed since, or these may call it by its new name. It may have a letter that
+ * would be nowhere then, or be all that is left of a film that was too large to be saved.
  */
 async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
   const changed = await changedFiles(whose);
@@ -84,7 +84,7 @@ async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
   const gone: string[] = [];
   for (const { place, before, created } of others)
     if (!before && !created && !(await isThere(place))) gone.push(place);
-  // one that an agent has only moved can't be undone at all
+  // for a file that an agent has only moved here, there is another refusal
   const isMade = async () => !(await (await movedFromUnsaved(0))(file.place));
   if (file.created && (await mayHold(file.place, gone)) && (await isMade())) return true;
   const moved = others.find(

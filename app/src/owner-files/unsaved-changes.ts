@@ -122,7 +122,7 @@ export async function watchUnsaved(origin: ActionOrigin, command?: string) {
     for (const [place, was] of found.filter(isUnsaved).slice(0, MOST_FILES)) {
       // looks at the file itself, since a full disk may have cut short the list made after the command
       const now = await stateNow(place);
-      // git only renews an object's date, also for the repositories that share the file
+      // git only renews the date of its objects, perhaps for another repository that shares them
       const isObject = now && was?.size === now.size && OBJECT.test(place);
       if (!isObject && !isSameState(was, now)) files.set(place, { was, now });
     }

@@ -33,7 +33,9 @@ export function checkoutAround(folder: string): { tree: string; data: string } {
   return { tree, data: tree && dataBeside(tree) };
 }
 
-/** The `.git` file of the submodule around a folder, which alone leads from there to its commits; empty if none. */
+/**
+ * The `.git` file of the submodule around a folder; empty if none. Without it, git can't find the submodule's commits.
+ */
 export function submoduleFileAround(folder: string): string {
   const top = gitAround(folder);
   const [own, data] = top ? [join(top, '.git'), dataBeside(top)] : ['', ''];

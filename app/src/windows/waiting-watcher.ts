@@ -43,7 +43,7 @@ interface Watch {
   mayHaveOthers: boolean;
   /** When the owner settled an item, by the item's id. A check that started earlier may still list the item. */
   settled: Map<string, number>;
-  /** The owner's last messages. The questions that they answered may only come with a list asked for earlier. */
+  /** The owner's last messages. A list that was requested earlier may still have the questions that they answered. */
   answers: { hasAnswered(question: WaitingQuestion): boolean; at: number }[];
   stop(): void;
 }

@@ -68,8 +68,9 @@ export function askingButton(
 }
 
 /**
- * Lets an agent run once and then stays disabled until `renew` is called, because each run costs credits. Call `renew`
- * with each new list, which `readAgain` reads: after it, no list from before the run arrives.
+ * A button that lets an agent run once. It then stays disabled until `renew` is called, because each run costs credits.
+ * Call `renew` with each new list. `readAgain` reads the list after the run, so that no list from before it can enable
+ * the button.
  */
 export function runNowButton(run: () => Promise<unknown>, readAgain: () => Promise<void>) {
   const button = actionButton('', '', async () => {

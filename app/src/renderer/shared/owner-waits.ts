@@ -1,3 +1,4 @@
+/** What counts as a sign that the owner has gone on. */
 interface Signs {
   /** True if going to another page or window counts as well. */
   inWindow?: boolean;
@@ -8,8 +9,9 @@ interface Signs {
 }
 
 /**
- * Returns a function that says, once, whether the owner has pressed nothing in this page since. Ask it before a late
- * answer moves the focus or opens something: the owner may be writing by then, and the next keys would go there.
+ * Call this when something is requested. The result tells, once, whether the owner has pressed nothing in this page
+ * since. Ask it before a late answer moves the focus or opens something: the owner may be writing by then, and the next
+ * keys would go there.
  */
 export function ownerWaits({ inWindow = false, inPage = true, within }: Signs = {}): () => boolean {
   const over = new AbortController();

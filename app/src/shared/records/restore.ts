@@ -65,7 +65,10 @@ export interface PlannedFile {
   does: 'replace' | 'recreate' | 'remove';
   /** The version that the owner saw in the preview. If the file has changed since, the restore doesn't touch it. */
   seen: string;
-  /** Set if the owner changed the file after the point. "maybe": an agent's program was running at that time. */
+  /**
+   * Set if the file stays as it is unless the owner selects it. "yes": the owner or another program has changed it
+   * after the point. "maybe": that isn't certain, or something may be lost with it, such as the only copy of a letter.
+   */
   yours?: 'yes' | 'maybe';
 }
 

@@ -46,7 +46,7 @@ export interface BrowserOptions {
   server: LoopbackServer;
   headless: boolean;
   locale: string;
-  /** What `lettersOfNames` found. */
+  /** The environment variables from `lettersOfNames`, for file names with letters such as "é". */
   letters: Promise<NodeJS.ProcessEnv>;
 }
 

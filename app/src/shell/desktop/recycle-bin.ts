@@ -60,7 +60,9 @@ async function copyAll(path: string, place: string, copied: Copied[]) {
   copied.push({ path, version, isFolder: found.isDirectory() });
 }
 
-/** Removes what is in the bin now. What was saved there since it was copied stays, and with it its folders. */
+/**
+ * Deletes the originals of what was copied to the bin. An original that has changed since stays, and so do its folders.
+ */
 async function removeCopied(copied: Copied[]) {
   for (const { path, version, isFolder } of copied) {
     if (isFolder)

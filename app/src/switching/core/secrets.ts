@@ -59,7 +59,10 @@ const IN_LINE = new RegExp(
   String.raw`((?:^|\n)[ \t]*[\w.[\]-]{0,80}${SECRET_NAME}[ \t]*=[ \t]*)(?![^\n]*(?:[;{}<>()"'\\]|&[\w.%[\]-]+=))[^\s][^\n]*`,
   'giu',
 );
-/** A field without quotes in code. More code may follow its name, so only numbers and values as in "?key=…" count. */
+/**
+ * A field without quotes in code. What stands behind its name may be more code instead of a secret, so only numbers
+ * count, and values in an address, as in "?key=…".
+ */
 const BARE_FIELD_IN_CODE = new RegExp(
   String.raw`(${NAME})(?:(?=\d)|(?<=(?:["'\x60?&]|&(?:amp|#0?38);|\\u0026)[\w-]*=))${BARE}`,
   'giu',

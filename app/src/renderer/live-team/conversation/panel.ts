@@ -155,7 +155,7 @@ function bindNews() {
   });
   commandAccepted.add((accepted) => {
     if (!panelWaiting().some(({ text }) => text === accepted.text)) {
-      // sent from another text box, or before the owner opened this conversation, which the next message continues
+      // sent from another text box, or before the owner opened this conversation: the next message belongs here anyway
       if (ofPanel(accepted) && RS.convId) S.conv.set(RS.agentId, RS.convId);
       return;
     }

@@ -43,7 +43,9 @@ const PAL = {
   /** The marked row. -1 is the owner's own text, once an agent is chosen. */
   idx: 0,
   rows: [] as PalRow[],
-  /** The chosen agent's actions as first shown. A press sends one, so that none may change under the pointer. */
+  /**
+   * The chosen agent's actions as first shown. They stay so, or another could come under the pointer before a press.
+   */
   acts: [] as ReadyAction[],
   note: '',
   mgrBusy: false,

@@ -81,7 +81,7 @@ function showAsSent(message: OnTheWay, useConv: boolean) {
   const { agentId, isQueued } = message;
   if (!desktop && canConverse()) convOpen(agentId, '', { fresh: !useConv, focus: true });
   else if (isQueued) toast(t('att_wait'));
-  onTheWay.add(message); // after the panel has turned to its conversation
+  onTheWay.add(message); // only after `convOpen`, which sets `isLeft` for the messages that are there already
   onTheWayChanged.tell(agentId);
 }
 

@@ -167,7 +167,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     }
     if (!app.isOpen()) return;
     const title = t('w:studio.publishSheet.liveTitle');
-    // otherwise the owner may be writing by now, or have copied something else
+    // if the owner has gone on, no dialog interrupts them, and what they have copied since stays in the clipboard
     if (!hasWaited()) toast(title, 'ok');
     else {
       await copyText(address);

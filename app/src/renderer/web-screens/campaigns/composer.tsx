@@ -60,7 +60,7 @@ import { useSenderTemplates } from './use-sender-templates.ts';
 /** The props of the fields that choose the recipients. */
 interface AudienceFieldsProps {
   value: CampaignForm;
-  /** Also for late changes, such as a new list that is ready once the owner has gone on to another step. */
+  /** Changes the form, also late: a new list may only be ready once the owner has gone on to another step. */
   onChange(changes: Partial<CampaignForm>): void;
   /** The filters by which the recipients are counted. */
   filters: object;

@@ -29,7 +29,7 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
     async ({ quiet = false } = {}) => {
       const isWanted = begin.current?.();
       if (!isWanted) return;
-      // after a slow save, this may be the function of an earlier `key`
+      // after a slow save, the `reload` of an earlier `key` may be called: the present one is read
       const { key: now, load } = current.current;
       if (!quiet) setState({ key: now });
       try {

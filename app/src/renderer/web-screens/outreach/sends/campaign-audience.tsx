@@ -34,7 +34,7 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
   const tags = useRead('tags', api.tags);
   const [panel, setPanel] = useState<'' | 'list' | 'contacts'>('');
   const [notice, setNotice] = useState('');
-  // the same function at each drawing, for the parts that aren't drawn anew
+  // `set` stays the same, and calls the newest `onChange` also for a late answer or a part that wasn't drawn anew
   const latest = useRef(onChange);
   latest.current = onChange;
   const [set] = useState(() => (changes: Partial<AudienceFieldsProps['value']>) => latest.current(changes));
