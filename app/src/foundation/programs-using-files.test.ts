@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { closeSync, existsSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder } from '../../../tests/support/folders.ts';
 import { countsWrittenBytes } from './mounts.ts';
 import { GROUP_MARK } from './process-identity.ts';
@@ -26,7 +26,11 @@ function startAside(command: string, cwd: string, env = {}): number {
     env: { ...process.env, ...env },
   });
   const pid = Number(said);
-  onTestFinished(() => void (existsSync(`/proc/${pid}`) && process.kill(pid)));
+  onTestFinished(async () => {
+    const isRunning = () => existsSync(`/proc/${pid}/exe`);
+    if (isRunning()) process.kill(pid);
+    await vi.waitUntil(() => !isRunning(), { timeout: 10_000 }); // it may write into a folder that is deleted next
+  });
   return pid;
 }
 
@@ -56,7 +60,7 @@ test.runIf(process.platform === 'linux')('a file manager that shows the folder i
   const site = makeFolder({ 'a.html': '' });
   const home = makeFolder();
   // one process watches, another process of the same program saves
-  const saving = `while kill -0 $$; do [ -e save ] && echo a > b; sleep .02; done`;
+  const saving = `while kill -0 $$; do [ -e save ] && rm save && echo a > b; sleep .02; done`;
   startAside(
     `setsid sh -c '(${saving}) & exec "${process.execPath}" -e "fs.watch(process.argv[1])" "${site}"'`,
     home,
