@@ -10,6 +10,7 @@ onUnix.each([
   ['(cd sub && make); (cd ../Accounts; python3 tidy.py)', 'Accounts Shop Shop/sub'],
   ['pushd ../Accounts; npm test; popd', 'Accounts Shop'],
   ['git -C ../Accounts reset --hard', 'Accounts Shop'],
+  ['git worktree remove --force ../Accounts', 'Accounts Shop'],
   ['make -C../Accounts', 'Accounts Shop'],
   ["bash -lc 'cd ../Accounts && make'", 'Accounts Shop'],
   ['npm --prefix=../Accounts run build', 'Accounts Shop'],

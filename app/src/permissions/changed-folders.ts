@@ -16,8 +16,9 @@ const MOST_CHARACTERS = 20_000;
  */
 const MANY = 5;
 
-/** Programs that change or delete all files that they are given. */
-const CHANGE_ALL = names(`rm rmdir unlink shred mv rename truncate tee touch chmod chown chgrp sqlite find
+/** Programs that change or delete all files that they are given, and words with which others do: "git worktree remove". */
+const CHANGE_ALL =
+  names(`rm rmdir remove unlink shred mv rename truncate tee touch chmod chown chgrp sqlite find
   gzip gunzip bzip bunzip xz unxz zip ex ed vi vim patch mogrify exiftool jpegoptim optipng dos2unix unix2dos
   del erase rd move ren remove-item move-item rename-item set-content clear-content`);
 /** Programs that write only to the last path that they are given. */
