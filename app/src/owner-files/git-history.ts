@@ -102,6 +102,10 @@ export async function stepsBack({
         beside.push(['update-ref', spareName(ref, commit), commit]);
     } else if (!(await isHeld(present, commit))) others.push(['update-ref', spareName(ref, commit), commit]);
   }
+  // what an agent has found good or bad doesn't count in the owner's search
+  if (await isThere(join(saved, 'BISECT_LOG')))
+    for (const ref of has.commits.keys())
+      if (ref.startsWith('refs/bisect/') && !had.commits.has(ref)) checkout.push(['update-ref', '-d', ref]);
   for (const [ref, other] of had.aliases) {
     if (has.aliases.has(ref) || has.commits.has(ref)) continue;
     // a ref that only points to another one comes back only with that: git complains of one that leads nowhere

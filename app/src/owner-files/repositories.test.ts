@@ -274,6 +274,16 @@ test('what an agent has pulled from a colleague stays unless the owner wants it 
   ]);
 });
 
+test('the owner searches on by bisection as if an agent had not', async () => {
+  const { run, takePoint, restore } = await setUp();
+  run('git bisect start main HEAD~1');
+  const look = () => run('git bisect log; git for-each-ref refs/bisect');
+  const [id, before] = [await takePoint(), look()];
+  run('git bisect skip || true');
+  expect(await restore(id)).toContain('replace .git/HEAD');
+  expect(look()).toBe(before);
+});
+
 test('the owner can finish a rebase that an agent has finished', async () => {
   const { run, takePoint, restore } = await setUp();
   run(`git ${COMMIT} Staged; git checkout -q feature; git rebase -q --exec false main || true`);
