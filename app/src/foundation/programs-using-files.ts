@@ -186,10 +186,11 @@ export const openIn = (programs: string, file: string) =>
     `${programs} has ${file} open for writing, so nothing was written. Close the file there, then try again.`,
   );
 
-/** The names of the programs whose working folder this is. */
+/** The names of the programs whose working folder this is, or was until it was deleted. */
 export async function programsIn(folder: string): Promise<string[]> {
   const programs = new Set<string>();
-  for await (const pid of runningPrograms()) if (placesOf(pid).includes(folder)) programs.add(nameOf(pid));
+  for await (const pid of runningPrograms())
+    if (placesOf(pid).some((place) => place.replace(DELETED, '') === folder)) programs.add(nameOf(pid));
   return [...programs];
 }
 

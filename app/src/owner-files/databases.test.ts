@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import {
   appendFileSync,
   chmodSync,
+  copyFileSync,
   existsSync,
   mkdtempSync,
   readdirSync,
@@ -654,3 +655,21 @@ while True: time.sleep(.002); d.execute("UPDATE orders SET name = hex(randomblob
     expect(String(execFileSync('/usr/bin/python3', ['-c', check], { cwd: folder }))).toBe('ok\n');
   }
 });
+
+test.runIf(process.platform === 'linux')(
+  'a server that saves its memory is to be closed first, also if an agent has deleted its folder',
+  async () => {
+    const { computer, folder, at } = await makePlace({ 'data/dump.rdb': 'orders' });
+    const program = computer.at('redis-server');
+    copyFileSync('/bin/sleep', program);
+    chmodSync(program, 0o755);
+    const server = spawn(program, ['60'], { cwd: at('data') });
+    onTestFinished(() => void server.kill());
+    await once(server, 'spawn');
+    const { id } = (await points.before({ folder, reason: 'run_command' }))!;
+    rmSync(at('data'), { recursive: true });
+    const files = [{ rel: join('data', 'dump.rdb'), seen: '' }];
+    const in_use = { programs: ['redis-server'] };
+    expect(await points.restore(id, files)).toMatchObject({ reason: 'in_use', in_use });
+  },
+);
