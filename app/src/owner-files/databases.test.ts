@@ -633,6 +633,39 @@ test.runIf(hasPython).each(['', 'PRAGMA journal_mode=WAL'])(
   },
 );
 
+test.runIf(hasPython)(
+  'commands and restores don’t wait for a library that keeps its database for itself',
+  async () => {
+    const { folder, at } = await makePlace({ page: 'old' });
+    const keeps = `
+import sqlite3, sys
+library = sqlite3.connect('library.db', isolation_level=None)
+library.execute('PRAGMA locking_mode=EXCLUSIVE')
+library.execute('CREATE TABLE books (name)')
+for book in sys.stdin:
+  library.execute('INSERT INTO books VALUES (?)', (book,))
+  print(flush=True)
+`;
+    const program = spawn('/usr/bin/python3', ['-c', keeps], { cwd: folder });
+    onTestFinished(() => void program.kill());
+    for (const page of ['new', 'newer']) {
+      program.stdin.write('a book\n');
+      await once(program.stdout, 'data');
+      const end = await beforeStep(folder, origin, {
+        kind: 'run_command',
+        agent_id: 'maya',
+        place: [folder],
+      });
+      fillFolder(folder, { page });
+      await end?.();
+    }
+    const [point] = (await points.list()).reverse();
+    expect(await points.preview(point!.id)).toMatchObject({ ok: true });
+    expect(readFileSync(at('page'), 'utf8')).toBe('newer');
+  },
+  9000,
+);
+
 test.runIf(hasPython)('a point taken while orders pour in holds a sound database', async () => {
   const { folder, shop, takePoint } = await openShop('WAL');
   const busy = `import sqlite3, time

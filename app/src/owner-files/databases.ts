@@ -37,6 +37,12 @@ from urllib.parse import quote
 def connect(path, more = 'mode=rw'):
   return sqlite3.connect('file:' + quote(path) + '?' + more, uri=True, timeout=10, isolation_level=None)
 
+def is_kept(database): # by a program that lets nobody even read, as some libraries do as long as they are open
+  for _ in range(100):
+    try: return database.execute('SELECT count(*) FROM sqlite_master') is None
+    except sqlite3.OperationalError: time.sleep(.01)
+  return True
+
 def saved(path, scratch):
   journals = [end for end in (b'-wal', b'-journal') if os.path.exists(path + end)]
   if not journals: return connect(path, 'immutable=1')
@@ -58,7 +64,7 @@ one, other, scratch = [bytes.fromhex(path) for path in paths + [''] * 2][:3]
 if act == 'hold':
   database = connect(one)
   database.execute('PRAGMA busy_timeout = 0')
-  for _ in range(8000): # SQLite's own waiting never succeeds beside a busy program
+  for _ in range(0 if is_kept(database) else 8000): # SQLite's own waiting never succeeds beside a busy program
     try: database.execute('BEGIN IMMEDIATE')
     except sqlite3.OperationalError: time.sleep(.001)
     else: break
@@ -77,6 +83,8 @@ if act == 'restore':
   saved(one, scratch).backup(connect(other))
 if act == 'compare':
   present = connect(other) if sys.stdin.read() else saved(other, scratch + b'-2')
+  present.execute('PRAGMA busy_timeout = 0')
+  if is_kept(present): sys.exit('the database is in use')
   print('same' if content(saved(one, scratch), scratch + b'-3') == content(present, scratch + b'-4') else 'changed')
 `;
 
