@@ -16,21 +16,10 @@ import { build as bundle } from 'esbuild';
 export async function buildPage({ entry, markup, outdir, below = '', lateGrounds = [] }, common) {
   const options = { ...common, outdir, format: 'esm', metafile: true };
   const named = (path) => relative(common.absWorkingDir, path);
-  const early = await bundle({
+  const laterThan = await readFirstImports([entry, ...lateGrounds.map(({ first }) => first)], {
     ...options,
-    entryPoints: [entry, ...lateGrounds.map(({ first }) => first)],
-    write: false,
-    plugins: [asText(common), withoutLateImports],
+    plugins: [asText(common)],
   });
-  /** Whether a module loads later than `first` and everything that `first` imports at once. */
-  const laterThan = (first) => {
-    const atOnce = new Set([named(first)]);
-    for (const path of atOnce) {
-      for (const { path: next, external } of early.metafile.inputs[path].imports)
-        external || atOnce.add(next);
-    }
-    return (path) => !atOnce.has(named(path));
-  };
   const isLate = laterThan(entry);
   const grounds = [{ first: entry, isFor: isLate }];
   for (const { first, folders } of lateGrounds) {
@@ -70,6 +59,25 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
     .replace('"start.css"', `"${below}start.css"`)
     .replace('</head>', `${preloads.join('')}</head>`);
   writeFileSync(join(outdir, basename(markup)), html);
+}
+
+/** Returns a function that tells whether a module loads later than `first`, one of `entries`, and all that it imports. */
+export async function readFirstImports(entries, options) {
+  const { metafile } = await bundle({
+    ...options,
+    entryPoints: entries,
+    metafile: true,
+    write: false,
+    plugins: [...options.plugins, withoutLateImports],
+  });
+  const named = (path) => relative(options.absWorkingDir, path);
+  return (first) => {
+    const atOnce = new Set([named(first)]);
+    for (const path of atOnce) {
+      for (const { path: next, external } of metafile.inputs[path].imports) external || atOnce.add(next);
+    }
+    return (path) => !atOnce.has(named(path));
+  };
 }
 
 const withoutLateImports = {
@@ -142,7 +150,7 @@ const lateWords = {
  * into dozens of files. So every late module also imports the page's first module, which keeps that script in one file.
  * The same holds for the first module of a screen that loads late.
  */
-const lateModules = (grounds) => ({
+export const lateModules = (grounds) => ({
   name: 'late modules',
   setup(build) {
     build.onLoad({ filter: /\.tsx?$/ }, ({ path }) => {

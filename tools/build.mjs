@@ -14,7 +14,7 @@ import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build as bundle } from 'esbuild';
 import { buildCapture } from './build-capture.mjs';
-import { buildPage } from './build-page.mjs';
+import { buildPage, lateModules, readFirstImports } from './build-page.mjs';
 
 await import('./typescript.mjs');
 const { windowWords } = await import('../app/src/settings/window-words.ts');
@@ -154,9 +154,15 @@ async function buildAnew(buildFolder, { withTests }) {
       },
       common,
     );
+  // what starts the browser comes in one file, since it takes half a millisecond to load a further one
+  const launch = join(source, 'launch.ts');
+  const laterThan = await readFirstImports([launch], { ...nodePrograms, outdir: buildFolder });
+  const isLate = laterThan(launch);
+  const isFor = (path) => path.startsWith(source) && isLate(path) && path !== join(source, 'start-app.ts');
   await Promise.all([
     bundle({
       ...nodePrograms,
+      plugins: [...nodePrograms.plugins, lateModules([{ first: launch, isFor }])],
       entryPoints: {
         main: join(source, 'start-app.ts'),
         ...(withTests && {

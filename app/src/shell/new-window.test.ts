@@ -11,23 +11,18 @@ const wanted = {
   parent: () => undefined,
 };
 
-test('one that the owner closes while its page loads is not asked for ever whether it is ready', async () => {
-  let isOpen = true;
-  let asked = 0;
-  const page = new Session(({ method }) => {
+test('the wait for its page ends when the owner closes it', async () => {
+  const page: Session = new Session(({ method }) => {
     if (method !== 'Runtime.evaluate') return Promise.resolve({});
-    if (++asked === 3) {
-      isOpen = false;
-      page.receive('Inspector.detached', {});
-    }
-    return isOpen ? Promise.resolve({ result: {} }) : Promise.reject(new Error('No such session'));
+    setImmediate(() => page.receive('Inspector.detached', {}));
+    return Promise.reject(new Error('canHoldViews is not defined'));
   });
   const browser = new Session(() => Promise.resolve({ targetId: 'window', windowId: 1 }));
   const connection = { browser, attach: () => Promise.resolve(page) } as unknown as Connection;
   let closed = 0;
   const made = makeBrowserWindow({ ...wanted, connection }, { ...news, closed: () => closed++ });
   await expect(made).rejects.toThrow('closed');
-  expect([asked, closed]).toEqual([3, 1]);
+  expect(closed).toBe(1);
 });
 
 test('one that the window manager never lists is closed, or it would stand there half made', async () => {

@@ -1,7 +1,7 @@
 // Creates a window of the browser with the page that contains its views (`host-app/`), and reports its events.
 import type { ScreenDisplay } from './types.ts';
 import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
-import { unheard, type Connection, type Session } from './browser/pipe.ts';
+import { unheard, type Connection } from './browser/pipe.ts';
 import { onProcessEnd } from './browser/process-end.ts';
 import type { Display } from './desktop/x11.ts';
 import type { Host, HostReport, PageReport } from './pages.ts';
@@ -56,12 +56,20 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     throw failure;
   });
   let isOver = false;
-  session.on('Inspector.detached', () => {
+  let pageLoaded: (canHoldViews: boolean) => void = () => {};
+  let endsEarly: (failure: Error) => void = () => {};
+  const page = new Promise<boolean>((resolve, reject) => ([pageLoaded, endsEarly] = [resolve, reject]));
+  unheard(page); // awaited below
+  const end = () => {
     isOver = true;
+    endsEarly(new Error('The window was closed while its page loaded'));
+  };
+  session.on('Inspector.detached', () => {
+    end();
     tell.closed();
   });
   onProcessEnd(connection, session, targetId, (...how) => {
-    isOver = true;
+    end();
     tell.crashed(...how);
   });
   // answers the browser's question whether to leave the page, since the owner never sees that question
@@ -84,8 +92,13 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== 'shellEvent') return;
     const report = JSON.parse(payload) as
-      PageReport | HostReport | { event: 'resize' } | { event: 'displays' };
+      | PageReport
+      | HostReport
+      | { event: 'ready'; canHoldViews: boolean }
+      | { event: 'resize' }
+      | { event: 'displays' };
     if ('view' in report) viewListeners.get(report.view)?.(report);
+    else if (report.event === 'ready') pageLoaded(report.canHoldViews);
     else if (report.event === 'displays') tell.displaysChanged();
     else if (report.event !== 'resize') tell.reported(report);
     // only the app moves panels, and the browser sometimes reports a wrong place for them
@@ -96,7 +109,10 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: 'shellEvent' }),
   ]);
-  await untilReady(session, () => isOver).catch(giveUp);
+  // asks too, since the page may have loaded before it could report
+  unheard(session.look('canHoldViews').then((can) => pageLoaded(can as boolean)));
+  const canHoldViews = await page.catch(giveUp);
+  if (!canHoldViews) giveUp(new UnfitBrowser((await browser.send('Browser.getVersion')).product));
   if (isPanel) unheard(session.call('becomePanel'));
   tell.ready({
     session,
@@ -123,21 +139,3 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
 }
 
 const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
-
-/**
- * Prepares the window's page, and says whether it can contain views; undefined until it has loaded. Makes the browser
- * ask before the window is closed, which works only after a user gesture; a call of `run` counts as one.
- */
-const finishHost = `if (typeof addView === 'function') {
-  addEventListener('beforeunload', (event) => event.preventDefault());
-  'partition' in document.createElement('controlledframe');
-}`;
-
-async function untilReady(session: Session, isOver: () => boolean) {
-  let canHoldPages: unknown;
-  while ((canHoldPages = await session.run(finishHost).catch(() => undefined)) === undefined) {
-    if (isOver()) throw new Error('The window was closed while its page loaded');
-    await pause();
-  }
-  if (!canHoldPages) throw new UnfitBrowser(String(await session.run('navigator.userAgent')));
-}

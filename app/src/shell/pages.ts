@@ -152,16 +152,16 @@ export function openPage(
     const { besideOwner = false } = options;
     const hasBarrier = options.barrier !== undefined;
     if (options.barrier) await hostSession.run(ground.readScript(options.barrier.script));
-    const targetId = await newView(connection.browser, address, () =>
+    const view = await newView(connection.browser, address, () =>
       hostSession.call('addView', id, {
         ...{ address, partition, background, muted },
         ...{ allow, hasBarrier, besideOwner },
       }),
     );
-    return { hostSession, onViewEvent, targetId };
+    return { hostSession, onViewEvent, ...view };
   }
 
-  async function prepare({ onViewEvent, targetId }: Awaited<typeof added>) {
+  async function prepare({ onViewEvent, targetId, added: emptyPage }: Awaited<typeof added>) {
     const view = await connection.attach(targetId);
     const stopHost = onViewEvent(id, (report) => {
       if (report.event === 'popup') navigation.wantsWindow(report.address);
@@ -175,7 +175,7 @@ export function openPage(
     const served = isOwn ? [ownOrigin, teamOrigin] : options.bridge ? [options.bridge.origin] : [];
     const launchCookie = { ...ground.launchCookie, httpOnly: true, sameSite: 'Strict' } as const;
     await Promise.all([
-      prepareFrames(view, frames),
+      prepareFrames(view, frames, emptyPage),
       bridge?.connect(page, view, targetId),
       bridge && ground.fileDialogs && answerFileInputs(view, ground.fileDialogs),
       navigation.connect(view, targetId, { isOwn, besideOwner: options.besideOwner }),
@@ -186,8 +186,11 @@ export function openPage(
     return view;
   }
 
-  /** Prepares the page or a frame. Frames of other sites have their own processes, and so need their own sessions. */
-  async function prepareFrames(frame: Session, frames: Set<string>): Promise<void> {
+  /**
+   * Prepares the page or a frame. Frames of other sites have their own processes, and so need their own sessions. The
+   * events of a page come only after `emptyPage` has loaded, or they would be taken for those of the first real page.
+   */
+  async function prepareFrames(frame: Session, frames: Set<string>, emptyPage?: Promise<unknown>) {
     frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
     frame.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frames.delete(frameId));
     // in a view with `besideOwner`, `host.js` blocks new windows, so attempts to open one are reported here
@@ -228,7 +231,7 @@ export function openPage(
       // done before the first address is loaded; otherwise its document would have no bindings
       frame.send('Runtime.enable'),
       frame.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: shellWorld }),
-      frame.send('Page.enable'),
+      Promise.resolve(emptyPage).then(() => frame.send('Page.enable')),
       options.besideOwner && addScript('globalThis.isAgents = true', shellWorld),
       addScript(ground.readScript('host-app/page-guard.js'), shellWorld),
       options.ownClipboard && addScript(ground.readScript('host-app/own-clipboard.js'), shellWorld),

@@ -66,6 +66,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   const since = performance.now();
   for (;;) {
     const connection = await launchWindows(options);
+    void new Request(hostSource); // the first one takes 15 ms, and the browser's first request shouldn't wait for that
     try {
       if (await comesUp(connection, options.profile)) return connection;
       throw new Error('The browser did not come up. Is the disk full?');

@@ -8,5 +8,5 @@ test('a view that the browser only lists, without telling of it, is found', asyn
   const add = async () =>
     void targetInfos.push({ type: 'webview', url: 'http://app/#view-2', targetId: 'new' });
 
-  expect(await newView(browser, 'http://app/#view-2', add)).toBe('new');
+  expect(await newView(browser, 'http://app/#view-2', add)).toMatchObject({ targetId: 'new' });
 });

@@ -227,3 +227,8 @@ globalThis.keepAwake = async (awake) => {
   } else if (!lock || lock.released) lock = await navigator.wakeLock.request('screen');
 };
 document.addEventListener('visibilitychange', () => isAwake && void globalThis.keepAwake(true));
+
+addEventListener('beforeunload', (event) => event.preventDefault()); // makes the browser ask before the window is closed
+// a browser that can't run Isolated Web Apps shows this page too, but it can't contain views there
+globalThis.canHoldViews = 'partition' in document.createElement('controlledframe');
+report('ready', { canHoldViews: globalThis.canHoldViews });
