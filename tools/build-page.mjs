@@ -146,9 +146,9 @@ const lateWords = {
 };
 
 /**
- * The bundler makes a file for each set of modules that are used together, which would split the page's first script
- * into dozens of files. So every late module also imports the page's first module, which keeps that script in one file.
- * The same holds for the first module of a screen that loads late.
+ * The bundler makes a file for each set of modules that are used together, which would split the first script of a page
+ * or program into dozens of files. So every late module also imports the first module, which keeps that script in one
+ * file. The same holds for the first module of a screen that loads late.
  */
 export const lateModules = (grounds) => ({
   name: 'late modules',

@@ -17,6 +17,9 @@ import { footageGraph, imageGraph, pageGraph, piecesInFrames, transitionGraph } 
 
 type Progress = (fraction: number) => void;
 
+/** How many bytes of drawn pictures may wait for the encoder: a few frames, since some take longer to encode. */
+const WAITING_BYTES = 16 * 1024 ** 2;
+
 const framesOf = (seconds: number, { frame: { fps } }: ExportContext) =>
   Math.max(1, Math.round(seconds * fps));
 
@@ -42,7 +45,7 @@ export async function encodePage(
 ) {
   const stop = new AbortController();
   const together = { signal: AbortSignal.any([signal, stop.signal]) };
-  const pictures = new PassThrough({ highWaterMark: 1 });
+  const pictures = new PassThrough({ highWaterMark: WAITING_BYTES });
   let failure: unknown;
   const fail = (reason: unknown) => {
     failure ??= reason;
