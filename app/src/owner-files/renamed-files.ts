@@ -1,7 +1,7 @@
 /**
- * Finds out whether a file calls another by the name that an agent has given it: pages name their pictures, and the
- * database of a document library its documents. They could no longer be opened from there if a restore took the name back
- * and left the page or database as it is.
+ * Finds out whether a file calls another by the name that an agent has given it: pages name their pictures, the database
+ * of a document library its documents, and programs their modules. These could no longer be opened from there if a restore
+ * took the name back and left the page, database or program as it is.
  */
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { onDisk, percentEncoded } from '../foundation/exact-names.ts';
@@ -14,6 +14,10 @@ import type { TwoVersions } from './only-copies.ts';
 const SHORTEST = 8;
 /** Characters that an address may have in a path, as `percentEncoded` writes them. */
 const ALLOWED = /%(24|26|2B|2C|3A|3B|3D|40)/g;
+
+/** What stands before and after the name of a folder if none of its files is named. */
+const BEFORE_FOLDER = ['/', '=', '= ', ': ', 'dir ', '_list ', '_named '];
+const AFTER_FOLDER = ['*', '%', '$', '"', "'", ' ', '\n'];
 
 export interface Renamed {
   /** The path that the file had; empty if it isn't known. */
@@ -73,18 +77,45 @@ function folderFrom(library: string, place: string): string[] {
   return path.startsWith('..') || path.length < SHORTEST ? [] : [path];
 }
 
-/** How other files may name a renamed one: with its folder if only that is new, and without its ending. */
+/** How other files may name a renamed one: with its folder if that is new, and without its ending. */
 function newNames({ from, to }: Renamed): string[] {
   if (!to) return [];
   const [old, parts] = [from.split(sep), to.split(sep)];
   let count = 1;
   while (count < parts.length && parts.at(-count) === old.at(-count)) count++;
-  const name = parts.slice(-count).join('/');
-  const bare = count === 1 ? basename(to, extname(to)) : '';
-  const whole = bare === name ? [] : [name, ...addressesOf(name)];
-  const all = bare.length < SHORTEST ? whole : [...whole, bare];
+  const names = [parts.slice(-count).join('/')];
+  if (!from && parts.length > 1) names.push(parts.slice(-2).join('/'));
+  const folder = parts.at(-2) === old.at(-2) ? '' : parts.at(-2);
+  const all = [...names.flatMap(namesOfFile), ...(folder ? namesOfFolder(folder) : [])];
   return [...new Set(all.flatMap((each) => [each, each.replaceAll('&', '&amp;')]))];
 }
+
+function namesOfFile(name: string): string[] {
+  const bare = name.slice(0, name.length - extname(name).length);
+  return [...(bare === name ? [] : [name, ...addressesOf(name)]), ...withoutEnding(bare)];
+}
+
+/** How programs and manuals call a file without its ending. A short name only counts where it can't be a word. */
+function withoutEnding(name: string): string[] {
+  if (name.includes('/')) return [name, name.replaceAll('/', '.')];
+  return name.length < SHORTEST ? inPrograms(name) : [name];
+}
+
+/** How settings and programs call all files of a folder at once. */
+const namesOfFolder = (name: string) => [
+  ...AFTER_FOLDER.map((next) => `${name}/${next}`),
+  ...BEFORE_FOLDER.map((before) => `${before}${name}\n`),
+  ...inPrograms(name),
+];
+
+/** None for a year, which often stands in quotes too. */
+const inPrograms = (name: string) =>
+  /^\d+$/.test(name)
+    ? []
+    : [
+        ...[`"${name}"`, `'${name}'`, `{${name}}`, `/${name}"`, `/${name}'`],
+        ...[`from ${name} import`, `import ${name}\n`],
+      ];
 
 /** How pages and drawings write a path: some programs encode only what an address can't have at all. */
 function addressesOf(path: string): string[] {

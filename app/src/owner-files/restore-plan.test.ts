@@ -658,6 +658,46 @@ test('pictures and documents keep the names that an agent gave them if the owner
   expect(await undo(talk, at('rolls.jpg'))).toMatchObject({ ok: true });
 });
 
+test('modules and settings stay where an agent has put them if the owner’s files call them without an ending or by their folder', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({
+    ...{ 'main.py': 'from helpers import a', 'helpers.py': 'a' },
+    ...{ 'main.js': "require('./tools')", 'tools.js': 'b' },
+    ...{ Makefile: '$(wildcard *.c)', 'pump.c': 'c' },
+    ...{ 'home.yaml': '!include lights.yaml\n', 'lights.yaml': 'on, off' },
+    ...{ note: 'old', 'plan.md': 'the plan' },
+  });
+  const latest = {
+    'main.py': 'from lib.helpers import a',
+    'main.js': "require('./moves')",
+    Makefile: '$(wildcard src/*.c)',
+    'home.yaml': '!include_dir_list lights\n',
+  };
+  await agentRuns(() => {
+    for (const name of ['lib', 'src', 'lights', 'texts']) mkdirSync(at(name));
+    renameSync(at('helpers.py'), at('lib/helpers.py'));
+    renameSync(at('tools.js'), at('moves.js'));
+    renameSync(at('pump.c'), at('src/pump.c'));
+    rmSync(at('lights.yaml'));
+    renameSync(at('plan.md'), at('texts/plan.md'));
+    fillFolder(folder, { ...latest, 'lights/1.yaml': 'on', 'lights/2.yaml': 'off' });
+  });
+  for (const [name, text] of Object.entries(latest)) fillFolder(folder, { [name]: `${text}\nby Dana` });
+  fillFolder(folder, { note: 'texts and plans' });
+  const plan = await planOf(await newest());
+  const removed = plan.filter(({ does }) => does === 'remove');
+  expect(removed.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    'lib/helpers.py maybe',
+    'lights/1.yaml maybe',
+    'lights/2.yaml maybe',
+    'moves.js maybe',
+    'src/pump.c maybe',
+    'texts/plan.md undefined',
+  ]);
+  expect(await undo(talk, at('lights/1.yaml'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('plan.md'))).toMatchObject({ ok: true });
+  expect(await undo(talk, at('texts/plan.md'))).toMatchObject({ ok: true });
+});
+
 test('smaller pictures stay if the owner’s drawing has them, also by an address or in a packed drawing', async () => {
   const saved = { 'flyer.svg': 'a.png', 'card.svgz': 'b.png', 'a.png': 'large', 'b.png': 'LARGE' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
