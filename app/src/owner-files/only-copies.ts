@@ -26,6 +26,11 @@ const MOST_LINES = 100_000;
 const MOST_BYTES_OF_BITS = 8 * 1024 ** 2;
 /** How many of the lines are looked for in a packed file. */
 const MOST_IN_PACKED = 20;
+/**
+ * Lines with mostly digits are measured values. Other programs write them in another way, such as with other separators or
+ * as bytes. If only a few are gone, somebody has corrected them.
+ */
+const FEWEST_MEASURED = 5;
 /** What separates the fields of a table's line: each may have a cell of its own in a spreadsheet. */
 const BETWEEN_FIELDS = /[,;|"\t]/;
 /** How mail programs call the file of a letter: by a number, in a folder `new` or `cur`, or with this ending. */
@@ -54,11 +59,16 @@ export async function withMovedLines<File extends TwoVersions>(
 ): Promise<File[]> {
   const gone = new Set<string>();
   for (const file of taken.length ? await notTooMany(staying) : []) await addGoneLines(file, gone);
+  const measured = new Set([...gone].filter(isMeasured));
+  if (measured.size < FEWEST_MEASURED) measured.clear();
   const found: File[] = [];
   for (const file of gone.size ? await notTooMany(taken) : [])
-    if (await hasGotAny(file, gone)) found.push(file);
+    if ((await hasGotAny(file, gone)) || (measured.size && (await mayHaveConverted(file, measured))))
+      found.push(file);
   return found;
 }
+
+const isMeasured = (line: string) => line.replace(/\D/g, '').length * 2 >= line.length;
 
 /** Whether a new file may be all that is left of files that are gone: packed, or made smaller under a similar name. */
 export async function mayHold(place: string, gone: string[]): Promise<boolean> {
@@ -97,20 +107,29 @@ function hashOf(line: string): number {
 
 async function hasGotAny({ present, saved }: TwoVersions, gone: ReadonlySet<string>): Promise<boolean> {
   const packing = await packingOf(present);
-  if (packing) return packing === 'unknown' || hasPackedAny({ present, saved }, gone);
+  if (packing) return packing === 'unknown' || (await packedIn({ present, saved }, gone)).found > 0;
   const got = new Set<string>();
   for await (const lines of linesOf(present)) for (const line of lines) if (gone.has(line)) got.add(line);
   for await (const lines of got.size ? linesOf(saved) : []) for (const line of lines) got.delete(line);
   return got.size > 0;
 }
 
-async function hasPackedAny({ present, saved }: TwoVersions, gone: ReadonlySet<string>): Promise<boolean> {
+/** Whether a file has got measured values that an agent has written in another way. In a new database, that can't be seen. */
+async function mayHaveConverted(file: TwoVersions, measured: ReadonlySet<string>): Promise<boolean> {
+  if (!file.saved && (await packingOf(file.present))) return true;
+  if (await isBinaryFile(file.present)) return false;
+  const { found, of } = await packedIn(file, measured);
+  return found >= FEWEST_MEASURED && found * 2 >= of;
+}
+
+/** How many of some of the lines a file has got, and how many were looked for. */
+async function packedIn({ present, saved }: TwoVersions, gone: ReadonlySet<string>) {
   const step = Math.ceil(gone.size / MOST_IN_PACKED);
-  const some = [...gone].filter((_line, index) => index % step === 0).map(longestField);
+  const some = new Set([...gone].filter((_line, index) => index % step === 0).map(longestField));
   const find = finderOf(some);
   const now = await find(present);
   const before = now.size ? await find(saved) : now;
-  return [...now].some((text) => !before.has(text));
+  return { found: [...now].filter((text) => !before.has(text)).length, of: some.size };
 }
 
 const longestField = (line: string) =>

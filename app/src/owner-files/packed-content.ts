@@ -13,10 +13,15 @@ import { unzip } from '../foundation/zip.ts';
 const MOST_READ = 64 * 1024 ** 2;
 const GZIP = '\x1f\x8b';
 const ZIP = 'PK\x03\x04';
-const KNOWN = [GZIP, ZIP, 'SQLite format 3'];
-/** The beginnings of `.xz`, `.7z`, `.bz2` and `.zst` files, which this module can't read. */
-const UNKNOWN = ['\xfd7zXZ', '7z\xbc\xaf', 'BZh', '(\xb5/\xfd'];
-const LONGEST_MARK = 16;
+/** The last of these is that of a `.tar` file, after the name and the facts of the first file in it. */
+const KNOWN = /^(\x1f\x8b|PK\x03\x04|SQLite format 3|.{257}ustar)/s;
+/**
+ * The beginnings of files that this module can't read: `.xz`, `.7z`, `.bz2` and `.zst`, and those in which programs keep
+ * tables of measured values (HDF5, NetCDF, Parquet, Arrow, Avro, NumPy, Matlab, RRDtool, DuckDB).
+ */
+const UNKNOWN =
+  /^(\xfd7zXZ|7z\xbc\xaf|BZh|\(\xb5\/\xfd|\x89HDF|CDF[\x01\x02\x05]|PAR1|ARROW1|FEA1|Obj\x01|\x93NUMPY|MATLAB 5|RRD\0|.{8}DUCK)/s;
+const LONGEST_MARK = 262;
 /** Parts of documents, and files in archives, that have text. */
 const TEXT = /\.(xml|rels|json|csv|txt|md|html?|svg|css|opf|mbox|eml|log)$|(^|\/)[^.]+$/i;
 
@@ -43,8 +48,8 @@ export async function* contentOf(path: string): AsyncGenerator<Buffer> {
  */
 export async function packingOf(path: string): Promise<'known' | 'unknown' | undefined> {
   const beginning = await beginningOf(path);
-  if (KNOWN.some((mark) => beginning.startsWith(mark))) return 'known';
-  return UNKNOWN.some((mark) => beginning.startsWith(mark)) ? 'unknown' : undefined;
+  if (KNOWN.test(beginning)) return 'known';
+  return UNKNOWN.test(beginning) ? 'unknown' : undefined;
 }
 
 const beginningOf = (path: string) =>

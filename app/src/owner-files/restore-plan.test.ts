@@ -907,6 +907,31 @@ test.each([
   },
 );
 
+test.each([
+  ['tar', (values: string) => `${'2026.csv'.padEnd(257, '\0')}ustar\0${values}`],
+  ['h5', () => '\x89HDF\r\n'],
+  ['db', () => `SQLite format 3\0 \x01\x02\x03`],
+  ['json', (values: string) => JSON.stringify(values.split('\n').map((line) => line.split(',')))],
+])(
+  'measured values that an agent has moved to an archive (%s) stay there if the measuring goes on',
+  async (ending, archived) => {
+    const values = Array.from({ length: 40 }, (_, day) => `${1_700_000_000 + day * 86_400},21.${day}`);
+    const saved = { 'log.csv': values.join('\n'), list: 'old' };
+    const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
+    await agentRuns(() => {
+      writeFileSync(at(`2026.${ending}`), archived(values.join('\n')), 'latin1');
+      fillFolder(folder, { 'log.csv': '', list: `by Maya, ${values[3]}` });
+    });
+    fillFolder(folder, { 'log.csv': '1800000000,18.5' });
+    const plan = await planOf(await newest());
+    expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+      `2026.${ending} maybe`,
+      'list undefined',
+      'log.csv yes',
+    ]);
+  },
+);
+
 test('letters that an agent has moved to the archive stay there if new ones have come into the inbox since', async () => {
   const saved = { inbox: 'Order from the mill\nOrder of rolls\n', archive: 'Old order\n', page: 'red\n' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
