@@ -68,10 +68,22 @@ test('on the site the panel follows a command: its steps, its answer, its files,
   await expect.poll(roomBetween).toBeGreaterThan(0);
 }, 90_000);
 
-test('a message that is accepted late doesn’t take the next one away from the conversation that is open by then', async () => {
+test('messages that are accepted late stay in their conversations, also if their words are the same', async () => {
   const { site, press, panel, platform } = await openSite();
   const start = 'POST /api/agents/{agent}/chat/start';
   const thread = panel.locator('.cv-body');
+  const openTalk = async (title: string) => {
+    await press('Conversations');
+    await panel.locator('.cv-list button', { hasText: title }).click();
+    await expect.poll(() => thread.innerText()).toContain(title);
+  };
+  const write = async (words: string) => {
+    await panel.locator('textarea').fill(words);
+    await site.keyboard.press('Enter');
+  };
+  const conversations = () => platform.requests(start).map(({ body }) => Object(body).conversation_id);
+  const opened = async () =>
+    new URLSearchParams((await panel.locator('footer a').getAttribute('href'))?.split('?')[1]).get('conv');
   await card(site, 'agent-school-5').click();
   await site.locator('#cmd textarea').fill('The first talk');
   await site.keyboard.press('Enter');
@@ -79,19 +91,24 @@ test('a message that is accepted late doesn’t take the next one away from the 
 
   await press('New conversation');
   const accept = holdNext({ platform }, start);
-  await panel.locator('textarea').fill('The second talk');
-  await site.keyboard.press('Enter');
-  await press('Conversations');
-  await panel.locator('.cv-list button', { hasText: 'The first talk' }).click();
-  await expect.poll(() => thread.innerText()).toContain('I’ve taken care of this');
-  const address = await panel.locator('footer a').getAttribute('href');
-  await panel.locator('textarea').fill('Back to the first');
-  await site.keyboard.press('Enter');
+  await write('Go on');
+  await write('And then that');
+  await openTalk('The first talk');
+  const first = await opened();
+  await write('Go on');
   accept();
-  await expect.poll(() => platform.requests(start).length).toBe(3);
-  expect(platform.requests(start).at(-1)?.body).toMatchObject({
-    message: 'Back to the first',
-    conversation_id: new URLSearchParams(address?.split('?')[1]).get('conv'),
-  });
-  await expect.poll(() => thread.innerText()).toContain('Back to the first');
+  await expect.poll(conversations).toHaveLength(4);
+  const [, , second, last] = conversations();
+  expect([typeof second, last]).toEqual(['string', first]);
+  expect(second).not.toBe(first);
+  await expect.poll(() => thread.innerText()).toContain('Go on');
+  await expect.poll(opened).toBe(first);
+
+  const acceptLast = holdNext({ platform }, start);
+  await write('One more');
+  await openTalk('Go on');
+  await expect.poll(() => thread.innerText()).not.toContain('One more');
+  await openTalk('The first talk');
+  await expect.poll(() => thread.innerText()).toContain('One more');
+  acceptLast();
 }, 90_000);

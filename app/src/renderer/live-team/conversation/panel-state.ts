@@ -1,6 +1,6 @@
 // The open conversation of the panel, and the owner's commands ("missions") that belong to it.
 import { listeners } from '../../shared/listeners.ts';
-import type { Mission } from '../live-model/mission-records.ts';
+import type { Conversation, Mission } from '../live-model/mission-records.ts';
 import type { Fields } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
@@ -10,10 +10,13 @@ import { onTheWay } from '../writing/submit.ts';
 export const RS = {
   /** Id of the panel's agent; empty while the panel is closed. */
   agentId: '',
-  /** Id of the conversation; empty for a new one, and while the agent's last conversation is being looked up. */
-  convId: '',
-  /** True if the owner wants a new conversation, so that no earlier one is looked up. */
-  fresh: false,
+  conversation: { id: '', isNew: false } as Conversation,
+  get convId() {
+    return this.conversation.id;
+  },
+  get fresh() {
+    return this.conversation.isNew;
+  },
   msgs: [] as Fields[],
   active: undefined as { id: string; at: number } | undefined,
   loaded: false,
@@ -40,5 +43,10 @@ export function panelMissions(): Mission[] {
   return own.filter(({ convId }) => !convId || !RS.convId || convId === RS.convId);
 }
 
+/** Whether the panel shows this conversation. Two new ones have no ids yet, so the objects are compared. */
+export const isShown = (agentId: string, conversation: Conversation) =>
+  agentId === RS.agentId &&
+  (convLocal() || conversation === RS.conversation || (RS.convId !== '' && conversation.id === RS.convId));
+
 export const panelWaiting = () =>
-  [...onTheWay].filter(({ agentId, isLeft }) => agentId === RS.agentId && !isLeft);
+  [...onTheWay].filter(({ agentId, conversation }) => isShown(agentId, conversation));

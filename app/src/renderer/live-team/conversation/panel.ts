@@ -11,6 +11,7 @@ import { statusWord } from '../card-parts/status-line.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { currentView } from '../chrome/views.ts';
 import { allChanged, dataArrived, nodeChanged } from '../live-model/board.ts';
+import type { Conversation } from '../live-model/mission-records.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { fieldsOf, listIn } from '../live-model/records.ts';
 import { statusOf } from '../live-model/statuses.ts';
@@ -28,9 +29,14 @@ import { waButton } from '../whatsapp/index.ts';
 import { t } from '../words/words.ts';
 import { offSwitch } from '../writing/agent-status.ts';
 import { ACTS, actsChanged, actsList, actsLoad } from '../writing/common-actions.ts';
-import { convOpen as reopen, selectAgent, type OpenOptions } from '../writing/conversation.ts';
+import {
+  convOpen as reopen,
+  newConversation,
+  selectAgent,
+  type OpenOptions,
+} from '../writing/conversation.ts';
 import { draftActs, saveDraft } from '../writing/drafts.ts';
-import { convSubmit, showRefusalsWith, onTheWayChanged } from '../writing/submit.ts';
+import { convSubmit, lastConversation, showRefusalsWith, onTheWayChanged } from '../writing/submit.ts';
 import { voxCancel } from '../writing/voice-message.ts';
 import { makeWritingBox } from '../writing/writing-box.ts';
 import { buildLiveLine, liveEl, paintLive } from './live-line.ts';
@@ -45,7 +51,15 @@ import {
   loadList,
   toggleList,
 } from './other-conversations.ts';
-import { panelAgent, panelMissions, panelWaiting, readWanted, RS, whileHere } from './panel-state.ts';
+import {
+  isShown,
+  panelAgent,
+  panelMissions,
+  panelWaiting,
+  readWanted,
+  RS,
+  whileHere,
+} from './panel-state.ts';
 import { loadSteps, stepsEl } from './steps.ts';
 import { body, buildThread, emptyThread, jump, paintThread, stickToEnd } from './thread.ts';
 
@@ -140,8 +154,8 @@ function build() {
 
 function bindNews() {
   const ofPanel = ({ agentId }: { agentId: string }) => agentId === RS.agentId;
-  onTheWayChanged.add((agentId) => {
-    if (agentId !== RS.agentId) return;
+  onTheWayChanged.add(({ agentId, conversation }) => {
+    if (!isShown(agentId, conversation)) return;
     begin();
     stickToEnd();
     paint();
@@ -153,20 +167,18 @@ function bindNews() {
     refusal.hidden = false;
     return true;
   });
-  commandAccepted.add((accepted) => {
-    if (!panelWaiting().some(({ text }) => text === accepted.text)) {
-      // sent from another text box, or before the owner opened this conversation: the next message belongs here anyway
-      if (ofPanel(accepted) && RS.convId) S.conv.set(RS.agentId, RS.convId);
-      return;
+  commandAccepted.add(({ agentId, conversation, row }) => {
+    if (agentId !== RS.agentId) return;
+    if (!isShown(agentId, conversation)) {
+      // commands from other text boxes go on with the conversation that the owner sees
+      if (RS.convId) S.conv.set(agentId, RS.convId);
+      return void loadList(true); // the message may have begun a conversation
     }
     begin();
     RS.active = undefined; // the next read brings the new run
-    if (accepted.convId && accepted.convId !== RS.convId) {
-      Object.assign(RS, { convId: accepted.convId, fresh: false, msgs: [], loaded: true });
-      UNR.shown = RS.convId;
-    }
-    const { row } = accepted;
+    UNR.shown = RS.convId;
     if (row && !RS.msgs.some(({ id }) => id === row.id)) RS.msgs = [...RS.msgs, row];
+    paintHead();
     paint();
   });
   actsChanged.add((agentId) => agentId === RS.agentId && paintActs());
@@ -190,18 +202,16 @@ function bindNews() {
 export function convOpen(
   agentId: string,
   wanted: string,
-  { fresh = false, focus = false, steps }: OpenOptions,
+  { fresh = false, focus = false, steps, sent }: OpenOptions,
 ) {
   if (!S.byId.has(agentId)) return;
   if (isSheet()) leaveLayers('command-box');
-  const isNew = fresh && !convLocal();
-  const known = wanted || (agentId === RS.agentId && !RS.fresh ? RS.convId : '') || S.conv.get(agentId) || '';
-  const convId = convLocal() || isNew ? '' : known;
-  const isSame = agentId === RS.agentId && convId === RS.convId && isNew === RS.fresh;
-  if (!isSame) turnTo(agentId, convId, isNew);
+  const conversation = sent ?? wantedConversation(agentId, wanted, fresh);
+  const isSame = isShown(agentId, conversation);
+  if (!isSame) turnTo(agentId, conversation);
   if (steps !== undefined) RS.stepsOpen = steps;
-  if (convId) {
-    S.conv.set(agentId, convId);
+  if (RS.convId) {
+    S.conv.set(agentId, RS.convId);
     markRead();
   }
   selectAgent(agentId);
@@ -214,7 +224,7 @@ export function convOpen(
   if (!isSame) {
     void actsLoad(agentId);
     if (!isSheet() && !S.hidden.has(agentId)) currentView()?.reveal(agentId);
-    if (!convId && !isNew) void lookUp();
+    if (!RS.convId && !RS.fresh) void lookUp();
   }
   paint();
   readSoon(0);
@@ -222,12 +232,18 @@ export function convOpen(
   if (!isSheet() && (focus || !isElsewhere)) setTimeout(() => isOpen() && box.focus(), 10);
 }
 
+function wantedConversation(agentId: string, wanted: string, fresh: boolean): Conversation {
+  if (fresh) return newConversation();
+  if (wanted && !convLocal()) return { id: wanted, isNew: false };
+  return agentId === RS.agentId && !RS.fresh ? RS.conversation : lastConversation(agentId);
+}
+
 /** Opens the agent's last conversation, unless the owner has opened another one meanwhile. */
 async function lookUp() {
-  const isHere = whileHere();
-  const convId = await convLookup(RS.agentId);
-  if (!convId || !isHere() || RS.fresh) return;
-  RS.convId = convId;
+  const { agentId, conversation } = RS;
+  const convId = await convLookup(agentId);
+  if (!convId || !isShown(agentId, conversation)) return;
+  conversation.id ||= convId;
   markRead();
   paintHead();
   paint();
@@ -241,14 +257,12 @@ function leaveConversation() {
   saveDraft(RS.agentId, ta.value, box.act);
 }
 
-function turnTo(agentId: string, convId: string, fresh: boolean) {
+function turnTo(agentId: string, conversation: Conversation) {
   leaveConversation();
-  if (agentId === RS.agentId) for (const message of panelWaiting()) message.isLeft = true;
   forgetNeeds();
   Object.assign(RS, {
     agentId,
-    convId,
-    fresh,
+    conversation,
     msgs: [],
     active: undefined,
     loaded: false,
@@ -274,7 +288,7 @@ function closePanel() {
   leaveConversation();
   const { agentId } = RS;
   const hadFocus = el.contains(document.activeElement);
-  Object.assign(RS, { agentId: '', convId: '', fresh: false });
+  Object.assign(RS, { agentId: '', conversation: { id: '', isNew: false } });
   begin();
   UNR.shown = '';
   clearTimeout(timer);
@@ -313,7 +327,7 @@ async function read() {
 
 async function readThread() {
   const { agentId, convId } = RS;
-  if (convLocal() || !convId || panelWaiting().length) return paint();
+  if (convLocal() || !convId || (RS.loaded && panelWaiting().length)) return paint();
   const isWanted = begin();
   try {
     const answer = fieldsOf(await Live.thread(agentId, convId));
@@ -392,7 +406,7 @@ function paintActs() {
 function submit() {
   const agent = panelAgent();
   const written = { text: ta.value, act: box.act };
-  if (!agent || isOff(agent) || !convSubmit(agent.id, written, !RS.fresh)) return;
+  if (!agent || isOff(agent) || !convSubmit(agent.id, written, !RS.fresh, RS.conversation)) return;
   ta.value = '';
   box.act = undefined;
   saveDraft(agent.id, '');

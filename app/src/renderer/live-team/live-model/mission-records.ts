@@ -15,6 +15,14 @@ interface Answer {
   localAt: number;
 }
 
+/** A conversation between the owner and an agent, also while its id isn't known yet. */
+export interface Conversation {
+  /** Empty until the platform has accepted the first message, and while the agent's last conversation is looked up. */
+  id: string;
+  /** True if the owner wants a new conversation; false once the platform has accepted its first message. */
+  isNew: boolean;
+}
+
 export interface Mission {
   id: string;
   at: number;

@@ -66,6 +66,15 @@ test('two quick messages go one after the other into one conversation, and the s
   expect([...S.missions.values()].map(({ texts }) => texts)).toEqual([['One', 'Two']]);
 });
 
+test('two quick messages begin one new conversation', async () => {
+  S.conv.set('lead', 'earlier');
+  answers['/start'] = () => ({ run_id: `r${sent.length}`, conversation: { id: 'c1' } });
+  const conversation = { id: '', isNew: true };
+  for (const text of ['One', 'Two']) void sendCommand('lead', text, false, { conversation });
+  await pass(100);
+  expect(sent.map(({ conversation_id }) => conversation_id)).toEqual([undefined, 'c1']);
+});
+
 test.each([
   [() => Response.json({ detail: 'No credits' }, { status: 402 }), "Couldn't send: No credits"],
   [() => ({ accepted: false }), "Couldn't send: not accepted"],

@@ -4,7 +4,7 @@ import type { TeamOutcome } from '../../../shared/records/team.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { paintKey } from '../live-model/board.ts';
-import type { Mission } from '../live-model/mission-records.ts';
+import type { Conversation, Mission } from '../live-model/mission-records.ts';
 import { schedDels } from '../live-model/polling.ts';
 import { fieldsOf, listIn, type Fields } from '../live-model/records.ts';
 import { agentKey, S } from '../live-model/store.ts';
@@ -42,6 +42,8 @@ interface SendOptions extends MissionOptions {
   files?: CommandExtras & { files?: FileToGo[] };
   /** What the owner typed, if `text` has more. It is restored if the page ends before the message is sent. */
   typed?: string;
+  /** The message's conversation; without it, the rules for sending decide. */
+  conversation?: Conversation;
 }
 
 /** A message whose files are still being read. */
@@ -51,15 +53,14 @@ interface LaterCommand {
   ready: Promise<(MissionOptions & CommandExtras & { text: string }) | undefined>;
   files: FileToGo[];
   written: string;
+  conversation?: Conversation;
 }
 
 interface Accepted {
   agentId: string;
-  text: string;
-  convId: string;
+  conversation: Conversation;
   /** The owner's message as the platform stored it. */
   row?: Fields;
-  files?: CommandExtras;
 }
 
 /** Tells that the platform has accepted a message, and in which conversation. */
@@ -88,12 +89,12 @@ function send(agentId: string, rules: SendingRules, text: string, options: SendO
 
 /** Sends a message once its files have been read. Later messages to the same agent wait until then. */
 export function sendCommandWhen(agentId: string, rules: SendingRules, later: LaterCommand): Promise<Sent> {
-  const { id, ready, written, files } = later;
+  const { id, ready, written, files, conversation } = later;
   if (!isHandedOver()) {
     return fromHere(agentId, rules, written, async () => {
       const message = await ready;
       if (!message?.text) return { error: '' };
-      return start(agentId, rules, message.text, { ...message, files: message });
+      return start(agentId, rules, message.text, { ...message, files: message, conversation });
     });
   }
   const ended = handOver(agentId, rules, { id, body: startBody(''), written, files: filesToGo(files) });
@@ -106,7 +107,7 @@ export function sendCommandWhen(agentId: string, rules: SendingRules, later: Lat
 
 /** Follows a message that the app sends. If the message is refused, the caller gives the text back to the owner. */
 export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Promise<Sent> {
-  const sent = await answered(mission, '', ended.then(answerIn));
+  const sent = await answered(mission, { id: '', isNew: false }, ended.then(answerIn));
   if (sent !== true) takeBack((await ended).id);
   return sent;
 }
@@ -142,12 +143,12 @@ async function start(
 ): Promise<Sent> {
   const mode = DEMO ? 'demo' : FIXTURE ? 'replay' : 'live';
   const mission = newMission(agentId, text, mode, options);
-  const { files } = options;
+  const { files, conversation = { id: '', isNew: !useConv } } = options;
   if (mode === 'live') {
-    const known = useConv ? await convLookup(agentId) : '';
-    return answered(mission, known, Live.start(agentId, text, known, files), files);
+    if (!conversation.id && !conversation.isNew) conversation.id = await convLookup(agentId);
+    return answered(mission, conversation, Live.start(agentId, text, conversation.id, files));
   }
-  if (FIXTURE) commandAccepted.tell({ agentId, text, convId: '', files });
+  if (FIXTURE) commandAccepted.tell({ agentId, conversation });
   play(mission);
   return true;
 }
@@ -165,12 +166,11 @@ export function refusalOf(outcome: TeamOutcome): string {
 
 async function answered(
   mission: Mission,
-  known: string,
+  conversation: Conversation,
   answer: Promise<unknown>,
-  files?: CommandExtras,
 ): Promise<Sent> {
   try {
-    takeUp(mission, known, fieldsOf(await answer), files);
+    takeUp(mission, conversation, fieldsOf(await answer));
     return true;
   } catch (failure) {
     dropMission(mission, true);
@@ -184,15 +184,18 @@ function refusalWords(failure: unknown): string {
   return failure.status ? t('sendFailed', { detail: failure.detail }) : failure.detail || t('network');
 }
 
-function takeUp(mission: Mission, known: string, answer: Fields, files?: CommandExtras) {
+function takeUp(mission: Mission, conversation: Conversation, answer: Fields) {
   const { agentId, texts } = mission;
   const runId = str(answer.run_id);
   // the platform answers without a run if it refuses the message
   if (!runId || answer.accepted === false) throw new HttpError(409, detailOf(answer) || 'not accepted');
-  const convId = str(fieldsOf(answer.conversation).id) || known;
-  if (convId) S.conv.set(agentId, convId);
+  const convId = str(fieldsOf(answer.conversation).id) || conversation.id;
+  if (convId) {
+    Object.assign(conversation, { id: convId, isNew: false });
+    S.conv.set(agentId, convId);
+  }
   const row = listIn(answer, 'messages').find(({ role }) => role === 'user');
-  commandAccepted.tell({ agentId, text: texts[0]!, convId, row, files });
+  commandAccepted.tell({ agentId, conversation, row });
 
   const joined = [...S.missions.values()].find(
     (one) => one !== mission && !one.finished && one.runId === runId,

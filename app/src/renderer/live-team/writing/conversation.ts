@@ -2,7 +2,7 @@
 import { ownerWaits } from '../../shared/owner-waits.ts';
 import { paintAll } from '../live-model/board.ts';
 import { readNow, schedAgents } from '../live-model/polling.ts';
-import type { Mission } from '../live-model/mission-records.ts';
+import type { Conversation, Mission } from '../live-model/mission-records.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { managerAgent, S } from '../live-model/store.ts';
 import { unrRead } from '../live-model/unread.ts';
@@ -17,6 +17,8 @@ import { t } from '../words/words.ts';
 export interface OpenOptions {
   /** True to start a new conversation. */
   fresh?: boolean;
+  /** The conversation of a message that the owner has just sent. */
+  sent?: Conversation;
   focus?: boolean;
   /** True to show the steps of the run too. */
   steps?: boolean;
@@ -29,6 +31,9 @@ let panel: Panel | undefined;
 export const offerPanel = (opened: Panel) => void (panel = opened);
 
 export const canConverse = () => Boolean(desktop ?? panel);
+
+/** A conversation that begins with the next message. In the demo each agent has only one conversation. */
+export const newConversation = (): Conversation => ({ id: '', isNew: !convLocal() });
 
 export function selectAgent(agentId: string) {
   S.selected = agentId;

@@ -1,13 +1,14 @@
 // Sends what the owner has written in a text box. Once the platform has accepted it, its conversation is shown.
 import { listeners } from '../../shared/listeners.ts';
 import { ownerWaits } from '../../shared/owner-waits.ts';
+import type { Conversation } from '../live-model/mission-records.ts';
 import { S } from '../live-model/store.ts';
 import { takeMessageId } from '../missions/returned-messages.ts';
 import { sendCommand, sendCommandWhen, type Sent } from '../missions/sending.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { desktop } from '../page/environment.ts';
-import { canConverse, convOpen } from './conversation.ts';
+import { canConverse, convOpen, newConversation } from './conversation.ts';
 import { keepDraft } from './drafts.ts';
 import { attBusy, attGoing, attNothing, attSent, type FileRecord } from './message-files.ts';
 import { attLater, outgoing, type ReadyAction } from './outgoing.ts';
@@ -25,34 +26,45 @@ interface OnTheWay {
   text: string;
   /** True while the message waits for its files, which the platform is still turning into text. */
   isQueued: boolean;
-  /** True once the owner has left the message's conversation for another one with the same agent. */
-  isLeft?: boolean;
+  conversation: Conversation;
 }
 
 export const onTheWay = new Set<OnTheWay>();
-/** Tells that a message to an agent was added to `onTheWay`, has changed there, or was removed. */
-export const onTheWayChanged = listeners<string>();
+/** Tells that a message was added to `onTheWay`, has changed there, or was removed. */
+export const onTheWayChanged = listeners<OnTheWay>();
+
+/** The conversation that the owner goes on with: one whose first message is still on its way, else the last known one. */
+export function lastConversation(agentId: string): Conversation {
+  const begun = [...onTheWay].findLast((one) => one.agentId === agentId && !one.conversation.id);
+  return begun?.conversation ?? { id: S.conv.get(agentId) ?? '', isNew: false };
+}
 
 /** Shows a refusal in the open conversation. False if that conversation is with another agent. */
 let showInPanel = (_agentId: string, _error: string) => false;
 export const showRefusalsWith = (panel: typeof showInPanel) => void (showInPanel = panel);
 
 /** Sends the content of a text box. If there is nothing to send, returns false and the text box keeps its content. */
-export function convSubmit(agentId: string, written: Written, useConv: boolean): boolean {
+export function convSubmit(
+  agentId: string,
+  written: Written,
+  useConv: boolean,
+  conversation = useConv ? lastConversation(agentId) : newConversation(),
+): boolean {
   const { text, act } = written;
   if (attBusy(agentId)) {
     const later = attLater(agentId, text, act);
     if (!later) return false;
-    const message = { id: takeMessageId(agentId), agentId, text: later.preview, isQueued: true };
-    showAsSent(message, useConv);
+    const id = takeMessageId(agentId);
+    const message = { id, agentId, text: later.preview, isQueued: true, conversation };
+    showAsSent(message);
     void later.ready.then((ready) => {
       Object.assign(message, { isQueued: false, text: ready?.text || message.text });
-      onTheWayChanged.tell(agentId);
+      onTheWayChanged.tell(message);
     });
     const sending = sendCommandWhen(
       agentId,
       { useConv, waitsForEarlier: true },
-      { ...later, id: message.id },
+      { ...later, id, conversation },
     );
     void settle(message, written, later.files, sending);
     return true;
@@ -65,10 +77,10 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   attGoing(agentId, message.files, true);
   const { hint, files } = message;
   const id = takeMessageId(agentId);
-  const options = { id, files: message, hint, typed: message.written };
+  const options = { id, files: message, hint, typed: message.written, conversation };
   const sending = sendCommand(agentId, message.text, useConv, options);
-  const one = { id, agentId, text: message.text, isQueued: false };
-  showAsSent(one, useConv);
+  const one = { id, agentId, text: message.text, isQueued: false, conversation };
+  showAsSent(one);
   void settle(one, written, files, sending);
   return true;
 }
@@ -77,12 +89,12 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
  * Shows a message that was just sent. On the site the panel shows it at once; in the app the chat opens once the
  * platform has accepted it, if the owner still waits for that.
  */
-function showAsSent(message: OnTheWay, useConv: boolean) {
-  const { agentId, isQueued } = message;
-  if (!desktop && canConverse()) convOpen(agentId, '', { fresh: !useConv, focus: true });
+function showAsSent(message: OnTheWay) {
+  const { agentId, isQueued, conversation } = message;
+  onTheWay.add(message);
+  if (!desktop && canConverse()) convOpen(agentId, '', { sent: conversation, focus: true });
   else if (isQueued) toast(t('att_wait'));
-  onTheWay.add(message); // only after `convOpen`, which sets `isLeft` for the messages that are there already
-  onTheWayChanged.tell(agentId);
+  onTheWayChanged.tell(message);
 }
 
 async function settle(
@@ -105,5 +117,5 @@ async function settle(
     attGoing(agentId, files, false);
     keepDraft(agentId, id, text, act);
   }
-  onTheWayChanged.tell(agentId);
+  onTheWayChanged.tell(message);
 }
