@@ -1,22 +1,28 @@
 /**
- * Keeps a restore from putting files at odds with what git has checked out. An agent's `git pull` brings a colleague's
- * changes, and its commits stay. If only the files went back, they would look like changes by the owner, whose next
- * commit would undo the colleague's work.
+ * Keeps a restore from putting files at odds with what git or another such program has checked out. An agent's
+ * `git pull` brings a colleague's changes, and its commits stay. If only the files went back, they would look like
+ * changes by the owner, whose next commit would undo the colleague's work.
  */
-import { dirname, join } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
+import { isByOwner } from './agents-changes.ts';
+import { finderOf } from './find-texts.ts';
 import { gitIn } from './git.ts';
 import { isOfUndo } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
+import { changesSince } from './step-changes.ts';
 
 /** A line in git's log of what was checked out: the earlier commit, the new one, when, and by which command. */
 const LINE = /^(\w+) (\w+) .*> (\d+) \S+\t(.*)/;
 
 const MAKES_COMMITS = /^(commit|cherry-pick|revert)\b/;
+
+/** Where Mercurial, Subversion, Fossil, Bazaar, Jujutsu, Pijul and Darcs note what is checked out. */
+const OTHER_CHECKOUT = /^(\.hg|\.svn|\.fslckout|_FOSSIL_|\.bzr|\.jj|\.pijul|_darcs)$/;
 
 /**
  * Marks the files that commits from elsewhere have changed, so that the owner is asked about them. Not needed where the
@@ -34,6 +40,39 @@ export async function keepFetchedCommits({ point, folder }: Restorable, files: P
       if (file) file.yours = 'maybe';
     }
   }
+  for (const place of await changedWithCheckouts(folder, files, point.at_ms)) {
+    const file = unasked.get(pathBelow(folder, place));
+    if (file) file.yours = 'maybe';
+  }
+}
+
+/**
+ * The files that agents' programs have changed together with another program's notes of what is checked out, if these
+ * stay as they are. It isn't known whose commits these were. Fossil's notes only fit the file that holds its commits.
+ */
+async function changedWithCheckouts(folder: string, files: PlannedFile[], since: number): Promise<string[]> {
+  const staying = new Set(files.flatMap(({ rel, yours }) => (yours ? checkoutOf(rel) : [])));
+  if (!staying.size) return [];
+  const changed: string[] = [];
+  for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {
+    const places = step.files.map(({ rel }) => join(step.folder, rel));
+    const marked = (step.marks ?? []).map(([rel]) => join(step.folder, rel));
+    const notes = new Set([...places, ...marked].flatMap((place) => checkoutOf(pathBelow(folder, place))));
+    for (const rel of notes) {
+      if (!staying.has(rel)) continue;
+      const called = await finderOf(places.map((place) => basename(place)))(join(folder, rel));
+      const tree = dirname(join(folder, rel));
+      changed.push(...places.filter((place) => pathBelow(tree, place) || called.has(basename(place))));
+    }
+  }
+  return changed;
+}
+
+/** The path of another program's notes among which a file is; empty if it is none of them. */
+function checkoutOf(rel: string): string[] {
+  const parts = rel.split(sep);
+  const at = parts.findIndex((name) => OTHER_CHECKOUT.test(name));
+  return at < 0 ? [] : [parts.slice(0, at + 1).join(sep)];
 }
 
 /** The files changed by commits that a checkout has got since the time `since` and that nobody made here. */

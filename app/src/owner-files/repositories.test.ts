@@ -404,6 +404,34 @@ test('a Mercurial or Subversion repository is asked about if the owner worked in
   ]);
 });
 
+test('what an agent has updated from a colleague stays if the owner has worked in that checkout since', async () => {
+  const checkouts = ['site/.svn/wc.db', 'shop/.hg/bookmarks', 'plan/.fslckout', 'left/.svn/wc.db'];
+  const saved = {
+    'site/page': '',
+    'shop/page': '',
+    'plan/page': '',
+    'left/page': '',
+    'plan.fossil': '',
+    note: '',
+  };
+  const contentOf = (text: string, places = checkouts) =>
+    Object.fromEntries(places.map((rel) => [rel, text]));
+  const { folder } = await makePlace({ ...saved, ...contentOf('plan.fossil') });
+  const { id, at_ms } = (await points.before({ folder, reason: 'run_command' }))!;
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const end = await watchStep(folder, who, { id, at_ms });
+  fillFolder(folder, { ...contentOf('by Anna', Object.keys(saved)), ...contentOf('plan.fossil, updated') });
+  await end();
+  fillFolder(folder, contentOf('plan.fossil, updated, committed', checkouts.slice(0, 3)));
+  const plan = await points.preview(id);
+  expect(plan.ok && plan.files.flatMap(({ rel, yours }) => (yours === 'maybe' ? rel : []))).toEqual([
+    'plan.fossil',
+    'plan/page',
+    'shop/page',
+    'site/page',
+  ]);
+});
+
 test.each(['lfs', 'annex'])('films that "git %s" keeps come back unasked', async (name) => {
   const { run, takePoint } = await setUp();
   const film = `.git/${name}/objects/1/film`;
