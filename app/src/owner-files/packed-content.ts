@@ -4,7 +4,7 @@
  */
 import { pipeline } from 'node:stream';
 import { createGunzip } from 'node:zlib';
-import { readBeginning, readFile, readingStream, stat } from '../foundation/exact-names.ts';
+import { onDisk, readBeginning, readFile, readingStream, readlink, stat } from '../foundation/exact-names.ts';
 import { SMALL } from '../foundation/file-digest.ts';
 import { piecesOf } from '../foundation/file-pieces.ts';
 import { unzip } from '../foundation/zip.ts';
@@ -23,10 +23,15 @@ const UNKNOWN =
   /^(\xfd7zXZ|7z\xbc\xaf|BZh|\(\xb5\/\xfd|\x89HDF|CDF[\x01\x02\x05]|PAR1|ARROW1|FEA1|Obj\x01|\x93NUMPY|MATLAB 5|RRD\0|.{8}DUCK)/s;
 const LONGEST_MARK = 262;
 /** Parts of documents, and files in archives, that have text. */
-const TEXT = /\.(xml|rels|json|csv|txt|md|html?|svg|css|opf|mbox|eml|log)$|(^|\/)[^.]+$/i;
+const TEXT = /\.(xml|model|kml|rels|json|csv|txt|md|html?|svg|css|opf|mbox|eml|log)$|(^|\/)[^.]+$/i;
 
-/** The content of a file, followed by what is packed in it, in small pieces; see `piecesOf`. */
+/**
+ * The content of a file, followed by what is packed in it, in small pieces; see `piecesOf`. For a link, the path to which
+ * it leads.
+ */
 export async function* contentOf(path: string): AsyncGenerator<Buffer> {
+  const target = await readlink(path).catch(() => '');
+  if (target) return yield Buffer.from(onDisk(`/${target}\n`));
   yield* piecesOf(path);
   const beginning = await beginningOf(path);
   const packed = beginning.startsWith(GZIP) ? gunzipped : beginning.startsWith(ZIP) ? textsIn : undefined;

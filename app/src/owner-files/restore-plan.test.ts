@@ -698,6 +698,28 @@ test('modules and settings stay where an agent has put them if the owner’s fil
   expect(await undo(talk, at('texts/plan.md'))).toMatchObject({ ok: true });
 });
 
+test('drawings keep their new names if the owner has made a link to them', async () => {
+  const { at, agentRuns, planOf, newest } = await setUp({
+    '1.gcode': 'a gear',
+    'run/log': '21.5',
+    '2.gcode': 'a plate',
+  });
+  await agentRuns(() => {
+    renameSync(at('1.gcode'), at('gear.gcode'));
+    renameSync(at('2.gcode'), at('plate.gcode'));
+    renameSync(at('run'), at('2027-01-01'));
+  });
+  symlinkSync('gear.gcode', at('next'));
+  symlinkSync('2027-01-01', at('latest'));
+  const plan = await planOf(await newest());
+  expect(plan.flatMap(({ rel, yours }) => (yours === 'maybe' ? rel : []))).toEqual([
+    '1.gcode',
+    '2027-01-01/log',
+    'gear.gcode',
+    'run/log',
+  ]);
+});
+
 test('smaller pictures stay if the owner’s drawing has them, also by an address or in a packed drawing', async () => {
   const saved = { 'flyer.svg': 'a.png', 'card.svgz': 'b.png', 'a.png': 'large', 'b.png': 'LARGE' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
