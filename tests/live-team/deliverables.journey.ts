@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { practiceDocument } from '../../practice-platform/documents/index.ts';
 import { saveAs } from '../support/chooser.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp } from '../support/journey.ts';
 import { openLiveTeam, openSchool } from '../support/live-team.ts';
 
@@ -16,6 +17,20 @@ test('all that the agents made is there by kind and search, opens or is saved, a
   const tiles = canvas.locator('.out-tile');
   await press('Deliverables');
   await expect.poll(() => tiles.count()).toBeGreaterThan(20);
+  const page = {
+    kind: 'site',
+    url: 'https://page.example/',
+    title: 'New page',
+    ts: new Date().toISOString(),
+  };
+  const answer = holdNext(app, 'GET /api/agent-artifacts', { body: { artifacts: [page] } });
+  await press('Refresh');
+  await tiles.nth(3).focus();
+  const focused = () => canvas.evaluate(() => document.activeElement?.ariaLabel);
+  const chosen = await focused();
+  answer();
+  await tiles.getByText('New page').waitFor();
+  await expect.poll(focused).toBe(chosen);
   await press('Refresh');
   await expect.poll(() => tiles.count()).toBe(28);
   await press('Images');

@@ -1,6 +1,7 @@
 // A grid of everything that the business's agents have made, newest first.
 import './deliverables.css';
 import { fill, h } from '../../shared/h.ts';
+import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { avatarEl, looksOf } from '../card-parts/faces.ts';
 import { sayName } from '../live-model/agent-words.ts';
@@ -94,7 +95,9 @@ export function outPaint() {
   // compares whole items, because a file that is made again keeps its address
   draw([state, kind, query, list, list.map(({ agentId }) => looksOf(S.byId.get(agentId)))], () => {
     forgetTiles();
+    const focusAgain = noteFocus(grid, 'button', 'key');
     fill(grid, state ? notes[state]() : list.map(tile));
+    focusAgain();
   });
   tellTimes(grid);
 }
@@ -111,12 +114,15 @@ const notes = {
 };
 
 function tile(item: Deliverable) {
-  const { title, kind, agentId, at } = item;
+  const { title, kind, agentId, at, url } = item;
   const agent = S.byId.get(agentId);
   const label = title || tKey(`out_k_${kind}`);
   const button: HTMLElement = h(
     'button.out-tile',
-    { type: 'button', title, 'aria-label': label, onclick: () => outOpen(item, button) },
+    {
+      ...{ type: 'button', title, 'aria-label': label, dataset: { key: url } },
+      onclick: () => outOpen(item, button),
+    },
     outThumb(item),
     title && h('b', { dir: 'auto' }, title),
     h('.out-by', avatarEl(agent), h('span', agent ? sayName(agent) : ''), h('small', timeSince(at))),
