@@ -3,7 +3,7 @@ import { sharedApp } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press, returnToWindow } from '../support/screens.ts';
 
 const CANCEL = 'POST /api/auth/billing/cancel-subscription';
-const SAID = '#embed-host .acc-status';
+const SAID = '#embed-host .acc-status:not([hidden])';
 
 test('the plan reads like the sidebar’s; each refusal of the portal has its sentence, and paying there settles it', async () => {
   const app = await sharedApp();
@@ -74,8 +74,16 @@ test('a lost answer leaves the cancellation unconfirmed and sends no second one;
   await openScreen(app, 'plan');
   await app.text(SAID).toBe('Canceling the renewal…');
   await expect.poll(() => cancel.isDisabled()).toBe(true);
+  await press(app, 'Manage Subscription');
+  const portal = 'The billing page is open in your browser.';
+  await app.texts(SAID).toEqual([portal, 'Canceling the renewal…']);
   answer();
-  await app.text(SAID).toMatch(/^The renewal is canceled\. Your plan runs until \w+ \d+, \d+\.$/);
+  await app
+    .texts(SAID)
+    .toEqual([
+      portal,
+      expect.stringMatching(/^The renewal is canceled\. Your plan runs until \w+ \d+, \d+\.$/),
+    ]);
   await app.text('#embed-host .ns-badge').toBe('Canceled');
   await expect.poll(() => cancel.isVisible()).toBe(false);
 });

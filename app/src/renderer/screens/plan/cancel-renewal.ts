@@ -1,19 +1,17 @@
 // Cancels the renewal of a subscription. Sends the request only once, since after a lost answer it may have worked.
 import { busyButton } from '../../controls/busy-button.ts';
 import { h, acrossBusinesses, openOrder, type ScreenContext } from '../host/index.ts';
-import { field } from '../kits/account/index.ts';
+import { field, status, statusLine } from '../kits/account/index.ts';
 import { ACTIVE } from '../kits/plan-rules/index.ts';
 import { cancelSubscription, type BillingStatus } from './routes.ts';
 import { t } from './words.ts';
 
-interface Around {
-  say(text: string, kind?: '' | 'ok' | 'error'): void;
-  onCanceled(hasEnded: boolean): void;
-}
-
-export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
+export function cancelRenewal(ctx: ScreenContext, onCanceled: (hasEnded: boolean) => void) {
   const node = busyButton('danger', t('acc_plan_cx_open'), ask);
   node.hidden = true;
+  /** Says what has become of the cancellation. */
+  const line = statusLine();
+  const say = (text: string, kind?: '' | 'ok' | 'error') => status(line, text, kind);
   let isUncertain = false; // whether a request got no answer; kept while the screen is open
 
   const order = openOrder<Awaited<ReturnType<typeof cancelSubscription>>>(
@@ -65,7 +63,7 @@ export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
     node.hidden = !customer_linked || !ACTIVE.includes(subscription_status);
   }
 
-  return { node, follow };
+  return { node, line, follow };
 }
 
 /** Joins two sentences. Some languages put no space between them, and a translation may lack the place for the date. */

@@ -57,18 +57,15 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     failed: t('plan_load_failed'),
   });
 
-  const cancel = cancelRenewal(ctx, {
-    say,
-    onCanceled(hasEnded) {
-      if (billing)
-        takeBilling({
-          ...billing,
-          subscription_status: hasEnded ? 'canceled' : billing.subscription_status,
-          customer_linked: false,
-        });
-      ctx.forget('billing');
-      void load();
-    },
+  const cancel = cancelRenewal(ctx, (hasEnded) => {
+    if (billing)
+      takeBilling({
+        ...billing,
+        subscription_status: hasEnded ? 'canceled' : billing.subscription_status,
+        customer_linked: false,
+      });
+    ctx.forget('billing');
+    void load();
   });
 
   function takeBilling(answer: BillingStatus) {
@@ -112,6 +109,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
           h('.ns-row.ns-end', cancel.node, manage),
         ),
         h('.plan-say.ns-row', line, choosePlan),
+        cancel.line,
       ),
     ];
   }
