@@ -176,7 +176,7 @@ export async function keepNewNames(
 }
 
 /** Returns a function that gives the paths of a file and of the version that the restore brings back. */
-function versionsIn({ point, folder }: Saved, newer: ReadonlyMap<string, string>) {
+export function versionsIn({ point, folder }: Saved, newer: ReadonlyMap<string, string>) {
   const isSaved = new Set(point.manifest);
   return (file: PlannedFile) => ({
     file,

@@ -720,6 +720,30 @@ test('drawings keep their new names if the owner has made a link to them', async
   ]);
 });
 
+test('settings stay if they call the data with which the owner has gone on, and a disk if it no longer fits', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({
+    ...{ 'mill.conf': 'disk=mill.img', 'mill.img': 'old' },
+    ...{ 'shop.conf': 'disk=shop.qcow2', 'shop.qcow2': '', 'base.qcow2': 'old', page: 'old' },
+  });
+  writeFileSync(at('shop.qcow2'), 'QFI\xfb on base.qcow2', 'latin1');
+  await agentRuns(() => {
+    for (const name of ['mill.img', 'shop.qcow2']) rmSync(at(name));
+    fillFolder(folder, { 'mill.conf': 'disk=new.img', 'new.img': 'converted' });
+    fillFolder(folder, { 'shop.conf': 'disk=base.qcow2', 'base.qcow2': 'with both', page: 'new' });
+  });
+  fillFolder(folder, { 'new.img': 'used', 'base.qcow2': 'used' });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
+    'replace base.qcow2 yes',
+    'replace mill.conf maybe',
+    'recreate mill.img undefined',
+    'remove new.img yes',
+    'replace page undefined',
+    'replace shop.conf maybe',
+    'recreate shop.qcow2 maybe',
+  ]);
+});
+
 test('smaller pictures stay if the owner’s drawing has them, also by an address or in a packed drawing', async () => {
   const saved = { 'flyer.svg': 'a.png', 'card.svgz': 'b.png', 'a.png': 'large', 'b.png': 'LARGE' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);

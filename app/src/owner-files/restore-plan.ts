@@ -5,6 +5,7 @@ import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
+import { keepDataInUse } from './data-in-use.ts';
 import { besideJournal, isDatabase } from './databases.ts';
 import { keepFetchedCommits } from './fetched-commits.ts';
 import { restoredTogether } from './file-sets.ts';
@@ -196,6 +197,7 @@ export async function planRestore(
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
   await keepNewNames(target, files, newer);
+  await keepDataInUse(target, files, newer, owners);
   await keepOnlyCopies(target, files, newer);
   await keepFetchedCommits(target, files);
   const isReverted = new Set(reverted.map(({ rel }) => rel));

@@ -1,0 +1,59 @@
+/**
+ * Keeps a restore from leading programs back to old data. An agent may have converted a virtual machine's disk, for
+ * example, and have told the machine's settings. If these alone went back, the machine would begin with the old disk,
+ * without all that the owner has done there since.
+ */
+import { join } from 'node:path';
+import { readBeginning } from '../foundation/exact-names.ts';
+import { notTooMany } from '../foundation/file-pieces.ts';
+import type { PlannedFile } from '../shared/records/restore.ts';
+import { versionsIn } from './moved-files.ts';
+import type { OwnersChanges } from './owners-changes.ts';
+import { namedAnew } from './renamed-files.ts';
+import type { Restorable } from './restorable.ts';
+
+/** The beginning of a disk that may only have what was changed since another one, which it names. */
+const DISK_ON_ANOTHER = 'QFI\xfb';
+
+/** Marks settings and programs that call the data with which the owner has gone on, and the disks that only fit these. */
+export async function keepDataInUse(
+  { point, folder }: Restorable,
+  files: PlannedFile[],
+  newer: ReadonlyMap<string, string>,
+  owners: OwnersChanges,
+) {
+  const versionsOf = versionsIn({ point, folder }, newer);
+  const changed = new Set(owners.changed);
+  const goesOn = files.filter(({ rel, yours }) => yours && changed.has(join(folder, rel)));
+  const made = goesOn.filter(({ does }) => does === 'remove');
+  const replaced = goesOn.filter(({ does }) => does === 'replace');
+  const back = files.filter(({ does, yours }) => does === 'recreate' && !yours);
+  if (!back.length || !goesOn.length) return;
+  const unfit: PlannedFile[] = [];
+  for (const file of replaced.length ? back : []) {
+    const { saved } = versionsOf(file);
+    const beginning = await readBeginning(saved, DISK_ON_ANOTHER.length).catch(() => Buffer.of());
+    if (beginning.toString('latin1') !== DISK_ON_ANOTHER || !(await calls(replaced, saved, '', folder)))
+      continue;
+    file.yours = 'maybe';
+    unfit.push(file);
+  }
+  const taken = await notTooMany(
+    files.filter(({ does, yours }) => does === 'replace' && !yours).map(versionsOf),
+  );
+  // one look through all files first, since these names are seldom in any
+  const called = await namedAnew(namesOf(made), taken, folder);
+  for (const { file, present, saved } of called.length || unfit.length ? taken : []) {
+    const isLedBack =
+      (await namedAnew(called, [{ present, saved }], folder)).length > 0 &&
+      (await calls(back, saved, present, folder));
+    if (isLedBack || (await calls(unfit, saved, present, folder))) file.yours = 'maybe';
+  }
+}
+
+/** Whether a version of a file calls one of the files by a name that the version `other` doesn't have. */
+async function calls(files: PlannedFile[], present: string, other: string, folder: string): Promise<boolean> {
+  return (await namedAnew(namesOf(files), [{ present, saved: other }], folder)).length > 0;
+}
+
+const namesOf = (files: PlannedFile[]) => files.map(({ rel }) => ({ from: '', to: rel }));
