@@ -7,8 +7,14 @@ import { SMALL } from './file-digest.ts';
 import { isByProgram, isOnNetwork } from './mounts.ts';
 
 const PIECE = 1024 * 1024;
+const ZEROS = Buffer.alloc(PIECE);
+/** The system counts the room that a file takes in blocks of this many bytes. */
+const BLOCK = 512;
 
-/** Copies a file with its mode, as far as it reaches when the copy begins. Fails if the name is taken. */
+/**
+ * Copies a file with its mode, as far as it reaches when the copy begins. Fails if the name is taken. If the file takes
+ * less room than its size, as the disk of a virtual machine does, its empty parts take none in the copy either.
+ */
 export async function copyFile(source: string, copy: string) {
   // a small file is copied too quickly for that, and Node's function takes the least time
   if ((await stat(source)).size <= SMALL && !isOnNetwork(source) && !isByProgram(source))
@@ -16,16 +22,21 @@ export async function copyFile(source: string, copy: string) {
   if (await sharesBlocks(source, copy)) return;
   const from = await open(source, 'r');
   try {
-    const { mode, size } = await from.stat();
+    const { mode, size, blocks } = await from.stat();
+    const hasHoles = blocks * BLOCK < size;
     const to = await open(copy, 'wx', mode);
     try {
       const piece = Buffer.allocUnsafe(Math.min(size, PIECE) || 1);
-      for (let at = 0; at < size;) {
+      let at = 0;
+      while (at < size) {
         const { bytesRead } = await from.read(piece, 0, Math.min(piece.length, size - at), at);
         if (!bytesRead) break;
-        await to.writeFile(piece.subarray(0, bytesRead));
+        const isEmpty = hasHoles && piece.subarray(0, bytesRead).equals(ZEROS.subarray(0, bytesRead));
+        for (let done = isEmpty ? bytesRead : 0; done < bytesRead;)
+          done += (await to.write(piece, done, bytesRead - done, at + done)).bytesWritten;
         at += bytesRead;
       }
+      if (hasHoles) await to.truncate(at);
       // the system may have taken some rights away; on a company's drive, setting them may be refused
       if (((await to.stat()).mode ^ mode) & 0o777) await to.chmod(mode).catch(() => {});
     } finally {
