@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { cancelChooser, saveAs } from '../support/chooser.ts';
 import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { becomeSecondOwner, leaveScreen, openScreen, press } from '../support/screens.ts';
+import { becomeSecondOwner, leaveScreen, openScreen, press, returnToWindow } from '../support/screens.ts';
 
 const dialog = (app: Journey) => app.page.locator('dialog[open]');
 const sentence = (app: Journey) => app.text('dialog[open] [role=alert]');
@@ -242,7 +242,18 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await app.text('nav .ns-badge').toBe('1');
   await press(app, 'Add leave');
   await app.page.locator('tr[inert]').first().waitFor({ state: 'detached' });
-  await dialog(app).getByLabel('Employee').selectOption({ label: 'Lena Fischer' });
+  const employee = dialog(app).getByLabel('Employee');
+  const names = employee.locator('option');
+  await names.getByText('Lena Fischer').waitFor({ state: 'attached' });
+  const listed = await names.evaluateAll((all) =>
+    all.map((one) => ({ id: (one as HTMLOptionElement).value, name: one.textContent })),
+  );
+  const employees = [{ id: 'new', name: 'Aaron Adler' }, ...listed];
+  app.platform.answer('GET /api/time-clock/employees', { body: { employees }, times: 1 });
+  await returnToWindow(app);
+  await expect.poll(() => names.first().textContent()).toBe('Aaron Adler');
+  await expect.poll(() => employee.inputValue()).toBe(listed[0]?.id);
+  await employee.selectOption({ label: 'Lena Fischer' });
   await dialog(app).getByLabel('Length').selectOption('half');
   await dialog(app).locator('[type=submit]').click();
   await toast(app).toContain('Leave added');

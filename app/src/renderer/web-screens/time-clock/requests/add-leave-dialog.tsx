@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { Dialog, Field, Options, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
@@ -22,7 +23,11 @@ export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(
     note: '',
   }));
   const { value: form, set } = copy;
-  const employee_id = form.employee_id || employees.data?.[0]?.id || '';
+  const listed = employees.data ?? [];
+  // the proposed employee stays, since a newer list may begin with somebody else
+  const [proposed, setProposed] = useState('');
+  if (!proposed && listed[0]) setProposed(listed[0].id);
+  const employee_id = listed.find(({ id }) => id === (form.employee_id || proposed))?.id ?? '';
   const isOneDay = !!form.start_date && form.start_date === form.end_date;
 
   function submit() {
@@ -59,7 +64,7 @@ export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(
           <button type="button" disabled={busy} onClick={() => (copy.end(), onClose())}>
             {t('cancel')}
           </button>
-          <button type="submit" className="primary" disabled={busy || !employees.data?.length}>
+          <button type="submit" className="primary" disabled={busy || !listed.length}>
             {t('addLeave')}
           </button>
         </>
@@ -72,7 +77,8 @@ export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(
           value={employee_id}
           onChange={({ target }) => set({ employee_id: target.value })}
         >
-          <Options of={employees.data?.map(({ id, name }) => [id, name])} />
+          {!employee_id && <option value="" />}
+          <Options of={listed.map(({ id, name }) => [id, name])} />
         </select>
       </Field>
       <Field label={t('type')}>
