@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
@@ -39,6 +40,16 @@ test('a template is searched, looked into and made into one agent, also in a bus
   expect(platform.requests('POST /api/voice-flows/profiles')).toHaveLength(1);
 
   await page.locator('.voice-switcher > summary').click();
+  const shown = page.locator('.voice-switcher > summary');
+  const before = await shown.innerText();
+  await press(app, 'New business');
+  const make = holdNext(app, 'POST /api/agents/businesses');
+  await box.getByLabel('Business name').fill('Rosemary Events');
+  await box.getByLabel('Business name').press('Enter');
+  await page.locator('.voice-title').click(); // the owner goes on with something else
+  make();
+  await box.locator('option', { hasText: 'Rosemary Events' }).waitFor({ state: 'attached' });
+  await expect.poll(() => shown.innerText()).toBe(before);
   await press(app, 'New business');
   await box.getByLabel('Business name').fill('Olive Catering');
   await box.getByLabel('Business name').press('Enter');

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useSearchParams } from 'react-router';
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord } from '../../screens/host/index.ts';
+import { ownerWaits } from '../../shared/owner-waits.ts';
 import {
   BackButton,
   deferredFeature,
@@ -109,14 +110,16 @@ export function VoiceFlowsPage() {
       const body = { business_id: business, language: sentLanguage(lang), template_id, template_version };
       const made = readProfile(await voiceFlowsRequest(route`/profiles`, { method: 'POST', body }));
       profiles.put([made, ...(profiles.data ?? [])]);
-      setOpen({ business, profile: made });
+      // the owner may have closed the library by now, and be editing the open agent
+      if (!editor.current?.isDirty()) setOpen({ business, profile: made });
       setLibraryOpen(false);
     });
   const createBusiness = (name: string) =>
     work(async () => {
+      const hasWaited = ownerWaits();
       const made = await businesses.create(name);
       if (access.data) access.put({ ...access.data, businesses: [...all, made] });
-      setBusiness(made.id);
+      if (hasWaited()) setBusiness(made.id);
       void around.rereadBusinesses();
     });
   function takeSaved(saved: VoiceAgentProfile) {
