@@ -63,6 +63,15 @@ export async function stepsBack({
   const head = await headOf(saved, had);
   const checkedOut = await headOf(present, has);
   const rebased = await branchInRebase(saved);
+  let loose: Promise<Set<string>> | undefined;
+  /** Whether nothing leads any more to the commit of another repository's branch. Git may have dropped hundreds at once. */
+  async function isLoose(commit: string): Promise<boolean> {
+    loose ??= looseAmong(
+      present,
+      [...had.commits].flatMap(([ref, its]) => (isOthers(ref) ? its : [])),
+    );
+    return (await loose).has(commit);
+  }
   for (const [name, commit] of had.commits) {
     const ref = freeName(name, commit, has);
     if (head.branch === name) head.branch = ref;
@@ -75,7 +84,7 @@ export async function stepsBack({
     }
     const isOwners = isDeleted(nameIn(`${name} ${commit}`));
     // a branch that was deleted in another repository stays away if its commits are still here: it was merged
-    if (!now && isOwners && isOthers(ref) && (await isHeld(present, commit))) continue;
+    if (!now && isOwners && isOthers(ref) && !(await isLoose(commit))) continue;
     // the owner can only finish the rebase if the branch is where it was when the rebase began
     if (now && ref === rebased) {
       checkout.push(['update-ref', spareName(ref, now), now], ['update-ref', ref, commit, now]);
@@ -128,14 +137,42 @@ export async function stepsBack({
 export async function runSteps(present: string, steps: Step[]) {
   const moved: MovedRef[] = [];
   let failure: Error | undefined;
-  for (const step of steps) {
-    const [, ref = '', now = '', was] = step;
-    await gitIn(present, step).then(
-      () => void (was && ref.startsWith('refs/') && moved.push([ref, was, now])),
-      (reason: Error) => (failure ??= reason),
-    );
+  const noteMove = ([, ref = '', now = '', was]: Step) =>
+    void (was && ref.startsWith('refs/') && moved.push([ref, was, now]));
+  for (const group of inGroups(steps)) {
+    if (group.length > 1 && (await areMoved(present, group))) group.forEach(noteMove);
+    else
+      for (const step of group)
+        await gitIn(present, step).then(
+          () => noteMove(step),
+          (reason: Error) => (failure ??= reason),
+        );
   }
   return { moved, failure };
+}
+
+const movesRef = ([command, option]: Step) => command === 'update-ref' && option !== '--no-deref';
+
+/** Puts commands that follow each other into one group if they only make, move or delete branches and the like. */
+function inGroups(steps: Step[]): Step[][] {
+  const groups: Step[][] = [];
+  for (const step of steps) {
+    const last = groups.at(-1);
+    if (last && movesRef(step) && movesRef(last[0]!)) last.push(step);
+    else groups.push([step]);
+  }
+  return groups;
+}
+
+/** Runs such a group as one command, since there may be hundreds. Git does either all of them or none. */
+function areMoved(present: string, group: Step[]): Promise<boolean> {
+  const orders = group.map(([, ref = '', now = '', was = '']) =>
+    ref === '-d' ? `delete ${now}\0${was}\0` : `update ${ref}\0${now}\0${was}\0`,
+  );
+  return gitIn(present, ['update-ref', '--stdin', '-z'], orders.join('')).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** The branch that is being rebased; empty if none is. */
@@ -167,6 +204,15 @@ export async function compareIndex(saved: string, present: string): Promise<'sam
 /** The commits of all branches and tags. Throws if git finds no repository. */
 export async function commitsOf(repository: string): Promise<string[]> {
   return [...(await refsOf(repository)).commits.values()];
+}
+
+/** The full names of all branches, tags and the like; none if git finds no repository. */
+export async function refNames(repository: string): Promise<ReadonlySet<string>> {
+  const { commits, aliases } = await refsOf(repository).catch((): Refs => ({
+    commits: new Map(),
+    aliases: new Map(),
+  }));
+  return new Set([...commits.keys(), ...aliases.keys()]);
 }
 
 async function headBack(had: Head, has: Head, present: string): Promise<Step[]> {
@@ -337,10 +383,14 @@ export async function isHeld(repository: string, commit: string): Promise<boolea
   );
 }
 
-/** Those of the commits to which no branch, tag or the like leads. */
+/** Those of the commits to which no branch, tag or the like leads, also if they are gone. */
 export async function looseAmong(repository: string, commits: string[]): Promise<Set<string>> {
-  const listed = await gitIn(repository, ['rev-list', ...commits, '--not', '--all']).catch(() => undefined);
-  return new Set(listed === undefined ? commits : lines(listed)); // git fails if a commit is gone
+  const found = await gitIn(repository, ['cat-file', '--batch-check'], commits.join('\n')).catch(() => '');
+  const gone = new Set(lines(found).flatMap((line) => /^\w+(?= missing$)/.exec(line) ?? []));
+  const present = commits.filter((commit) => !gone.has(commit));
+  if (!present.length) return gone;
+  const listed = await gitIn(repository, ['rev-list', ...present, '--not', '--all']).catch(() => undefined);
+  return new Set([...gone, ...(listed === undefined ? present : lines(listed))]); // git fails if an earlier one is gone
 }
 
 /** The name under which a saved ref can come back, changed if needed: git can't have "shop" beside "shop/prices". */

@@ -63,9 +63,12 @@ export async function dropUnusedBranch(folder: string, branch: string) {
   await git(folder, ['branch', '-q', '-d', branch]);
 }
 
-/** Runs a git command in a `.git` folder or a saved copy of one. The files beside it aren't touched. */
-export function gitIn(repository: string, args: string[]): Promise<string> {
-  return git(repository, [`--git-dir=${repository}`, `--work-tree=${repository}`, ...args]);
+/**
+ * Runs a git command in a `.git` folder or a saved copy of one. The files beside it aren't touched. `input` is what the
+ * command reads.
+ */
+export function gitIn(repository: string, args: string[], input?: string): Promise<string> {
+  return git(repository, [`--git-dir=${repository}`, `--work-tree=${repository}`, ...args], input);
 }
 
 /** Which of the folders the repository ignores; none if git can't tell. Paths have "/" on every system. */
@@ -85,7 +88,7 @@ function withoutFilters(settingNames: string): string[] {
   });
 }
 
-async function git(folder: string, args: string[]): Promise<string> {
+async function git(folder: string, args: string[], input = ''): Promise<string> {
   const program = findProgram('git');
   if (!program) throw new Error('git is not installed');
   const noHooks = await mkdtemp(join(tmpdir(), 'zevovozo-'));
@@ -93,10 +96,12 @@ async function git(folder: string, args: string[]): Promise<string> {
   const options = { cwd: folder, env: environmentFor(folder), windowsHide: true, ...LIMITS };
   try {
     return await new Promise((resolve, reject) => {
-      execFile(program, [...quiet, ...args], options, (failure, printed, complaint) => {
+      const child = execFile(program, [...quiet, ...args], options, (failure, printed, complaint) => {
         if (failure) reject(new Error(cut(complaint.trim() || failure.message, 300)));
         else resolve(printed);
       });
+      child.stdin?.on('error', () => {}); // git may end before it has read everything
+      child.stdin?.end(input);
     });
   } finally {
     await rm(noHooks, { recursive: true, force: true });

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -8,6 +8,8 @@ import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { watchRefs } from './lost-refs.ts';
 import * as points from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
+
+vi.mock('node:child_process', { spy: true });
 
 /** Each of these tests starts many programs. */
 vi.setConfig({ testTimeout: 90_000 });
@@ -208,6 +210,27 @@ test.skipIf(!hasReftable)(
     expect(run('git stash list')).toBe(stashes);
   },
 );
+
+test('hundreds of branches that `git fetch --prune` has dropped come back at once', async () => {
+  const { run, takePoint, restore } = await setUp();
+  run(
+    'for n in $(seq 200); do echo "create refs/remotes/hub/$n $(git commit-tree HEAD^{tree} -m $n)"; done > list',
+  );
+  run('git update-ref --stdin < list; rm list');
+  const branches = () => run('git for-each-ref refs/remotes');
+  const before = branches();
+  const id = await takePoint();
+  // one can't come back under its name
+  run(
+    'git for-each-ref --format="delete %(refname)" refs/remotes | git update-ref --stdin; git update-ref refs/remotes/hub/7/new HEAD',
+  );
+  vi.mocked(execFile).mockClear();
+  await restore(id);
+  expect(vi.mocked(execFile).mock.calls.length).toBeLessThan(150);
+  expect(branches().split('\n')).toEqual(
+    expect.arrayContaining(before.split('\n').filter((line) => !line.endsWith('hub/7'))),
+  );
+});
 
 test('a shallow repository gets its boundary back, and the owner can still fetch the rest', async () => {
   const { run, takePoint, restore } = await setUp();

@@ -17,6 +17,7 @@ import {
   headOf,
   isAtSameCommit,
   nameIn,
+  refNames,
   stepsBack,
   type TwoStates,
 } from './git-history.ts';
@@ -350,6 +351,8 @@ export async function lostFiles(repository: Repository): Promise<string[]> {
   const loose: string[] = [];
   const packed = new Set<string>();
   const damaged = new Set<string>();
+  let named: Promise<ReadonlySet<string>> | undefined;
+  const refs = () => (named ??= refNames(present));
   await fewAtOnce(4, files, async (file) => {
     if (PASSING.test(file) || UNDER_WAY.test(file) || !HISTORY.test(file)) return;
     const now = await unlessMissing(lstat(join(present, file)));
@@ -368,7 +371,7 @@ export async function lostFiles(repository: Repository): Promise<string[]> {
       if (!now || !HEAD.test(String(await readFile(join(present, file))))) lost.push(file);
     } else if (file.startsWith('objects/pack/')) packed.add(pack);
     else if (isObject && !now) loose.push(file);
-    else if (await isMissed(repository, file)) lost.push(file);
+    else if (await isMissed(repository, file, refs)) lost.push(file);
   });
   if (!loose.length && !packed.size) return lost;
 
@@ -438,10 +441,14 @@ async function hasOnlyGrown(copy: string, path: string): Promise<boolean> {
   return Boolean(had && has && has.length > had.length && has.subarray(0, had.length).equals(had));
 }
 
-async function isMissed(repository: Repository, file: string): Promise<boolean> {
+async function isMissed(
+  repository: Repository,
+  file: string,
+  refs: () => Promise<ReadonlySet<string>>,
+): Promise<boolean> {
   const { present, saved, isDeleted } = repository;
   const branch = /^logs\/(refs\/(heads|remotes)\/.+)/.exec(file)?.[1];
-  if (branch && isDeleted?.(branch) && !(await hasRef(present, branch))) return false;
+  if (branch && isDeleted?.(branch) && !(await refs()).has(branch)) return false;
   if (file === 'logs/refs/stash') return !canAsk(repository);
   if (file === 'shallow') return !canAsk(repository) || !(await hasEarlierCommits(repository));
   // if git works here, its own commands restore these
@@ -453,12 +460,6 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
   const place = await fileOfTree(join(saved, tree), join(present, tree));
   return Boolean(place) && isThere(dirname(place));
 }
-
-const hasRef = (present: string, ref: string) =>
-  gitIn(present, ['show-ref', '--verify', '-q', ref]).then(
-    () => true,
-    () => false,
-  );
 
 /**
  * New content for git's file `shallow`, if `git fetch --depth` has made it hide commits since the restore point. Empty
