@@ -1,17 +1,22 @@
 /** Reads large files in small pieces, so that windows react meanwhile, and only as much as takes a few seconds. */
 import { readingStream, readSmallFile, stat } from './exact-names.ts';
-import { SMALL } from './file-digest.ts';
+import { sha256File, SMALL } from './file-digest.ts';
 
-/** Of a larger file only the end is read, where most programs add new text. */
-const MOST_OF_ONE = 64 * 1024 ** 2;
-const MOST_OF_ALL = 256 * 1024 ** 2;
+/** How much is read in all. Of a file that is larger itself only the end is read, where most programs add new text. */
+const MOST_READ = 256 * 1024 ** 2;
+
+/** The paths of a file and of a copy of another version, which it had or may get; empty if there is none. */
+export interface TwoVersions {
+  present: string;
+  saved: string;
+}
 
 /** The pieces of a file; none if it can't be read. Take only a few milliseconds for each: nothing else runs then. */
 export async function* piecesOf(path: string): AsyncGenerator<Buffer> {
   try {
     const found = await stat(path);
     if (!found.isFile()) return; // a pipe or a device would never end
-    const start = Math.max(0, found.size - MOST_OF_ONE);
+    const start = Math.max(0, found.size - MOST_READ);
     if (found.size <= SMALL) yield await readSmallFile(path);
     else yield* readingStream(path, { highWaterMark: SMALL, start });
   } catch {
@@ -19,14 +24,27 @@ export async function* piecesOf(path: string): AsyncGenerator<Buffer> {
   }
 }
 
-/** Leaves out the largest files if `piecesOf` would read too much in all. */
-export async function notTooMany<File extends { present: string }>(files: File[]): Promise<File[]> {
+/** Divides files into those in which `piecesOf` finds all new text, and the largest, for which that would take too long. */
+export async function withinReach<File extends TwoVersions>(files: File[]) {
   const sizes = new Map<File, number>();
-  for (const file of files) {
-    const { size } = await stat(file.present).catch(() => ({ size: 0 }));
-    sizes.set(file, Math.min(size, MOST_OF_ONE));
+  for (const file of files) sizes.set(file, await sizeOf(file.present));
+  const [near, beyond]: [File[], File[]] = [[], []];
+  let left = MOST_READ;
+  for (const file of files.toSorted((a, b) => sizes.get(a)! - sizes.get(b)!)) {
+    left -= Math.min(sizes.get(file)!, MOST_READ);
+    const isWhole = Math.max(sizes.get(file)!, await sizeOf(file.saved)) <= MOST_READ;
+    const isNear = left >= 0 && (isWhole || (await hasOnlyGrown(file)));
+    (isNear ? near : beyond).push(file);
   }
-  let left = MOST_OF_ALL;
-  const smallestFirst = files.toSorted((a, b) => sizes.get(a)! - sizes.get(b)!);
-  return smallestFirst.filter((file) => (left -= sizes.get(file)!) >= 0);
+  return { near, beyond };
 }
+
+/** Whether the present version is the other one with more text at its end, if any. */
+export const hasOnlyGrown = async ({ present, saved }: TwoVersions) =>
+  (await sha256File(present, await sizeOf(saved))) === (await sha256File(saved));
+
+const sizeOf = (path: string) =>
+  stat(path).then(
+    ({ size }) => size,
+    () => 0,
+  );

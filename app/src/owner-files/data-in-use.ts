@@ -5,10 +5,11 @@
  */
 import { join } from 'node:path';
 import { readBeginning } from '../foundation/exact-names.ts';
-import { notTooMany } from '../foundation/file-pieces.ts';
+import { withinReach } from '../foundation/file-pieces.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { versionsIn } from './moved-files.ts';
 import type { OwnersChanges } from './owners-changes.ts';
+import { mayHaveText } from './packed-content.ts';
 import { namedAnew } from './renamed-files.ts';
 import type { Restorable } from './restorable.ts';
 
@@ -38,9 +39,11 @@ export async function keepDataInUse(
     file.yours = 'maybe';
     unfit.push(file);
   }
-  const taken = await notTooMany(
+  const { near: taken, beyond } = await withinReach(
     files.filter(({ does, yours }) => does === 'replace' && !yours).map(versionsOf),
   );
+  for (const { file, present } of made.length + unfit.length ? beyond : [])
+    if (await mayHaveText(present)) file.yours = 'maybe';
   // one look through all files first, since these names are seldom in any
   const called = await namedAnew(namesOf(made), taken, folder);
   for (const { file, present, saved } of called.length || unfit.length ? taken : []) {

@@ -7,11 +7,11 @@
  */
 import { basename, extname } from 'node:path';
 import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
-import { notTooMany, piecesOf } from '../foundation/file-pieces.ts';
+import { hasOnlyGrown, piecesOf, withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { cutIntoLines } from '../foundation/lines.ts';
 import { isBinaryFile } from '../foundation/text-file.ts';
 import { finderOf } from './find-texts.ts';
-import { packingOf } from './packed-content.ts';
+import { mayHaveText, packingOf } from './packed-content.ts';
 
 /** Shorter lines, such as a closing bracket, are in many files. */
 const SHORTEST = 8;
@@ -37,35 +37,43 @@ const BETWEEN_FIELDS = /[,;|"\t]/;
 const LETTER = /(^|[\\/])(\d+|(new|cur)[\\/][^\\/]+|[^\\/]+\.emlx?)$/;
 /** How they call a file that holds a whole folder of letters, and how each letter begins there. */
 const MAILBOX = /(^|[\\/])[^.\\/]+(\.mbo?x)?$/i;
+const FIRST = 'From ';
 const NEXT = /^From /m;
 /** How much of a letter is read. */
 const HEAD_BYTES = 16 * 1024;
 /** Lines that mail servers write at the beginning of each letter which they deliver. */
 const DELIVERED = /^(Received|Return-Path|Delivered-To|X-Original-To): /im;
 
-/** The paths of a file and of a copy of another version, which it had or may get; empty if there is none. */
-export interface TwoVersions {
-  present: string;
-  saved: string;
-}
-
 /**
  * Of the files `taken`, which would be taken back: those that have got lines which are gone from the files `staying`.
- * An agent may have moved the lines there.
+ * An agent may have moved the lines there. Files too large to be searched count as if they had.
  */
 export async function withMovedLines<File extends TwoVersions>(
   taken: File[],
   staying: TwoVersions[],
 ): Promise<File[]> {
   const gone = new Set<string>();
-  for (const file of taken.length ? await notTooMany(staying) : []) await addGoneLines(file, gone);
+  const texts: TwoVersions[] = [];
+  for (const file of taken.length ? staying : []) {
+    // an archive names the photos and the like that are in it
+    if (await isBinaryFile(file.saved))
+      gone.add(Buffer.from(onDisk(basename(file.present))).toString('latin1'));
+    else if (!(await hasOnlyGrown(file))) texts.push(file);
+  }
+  const { near, beyond } = await withinReach(texts);
+  for (const file of near) await addGoneLines(file, gone);
   const measured = new Set([...gone].filter(isMeasured));
   if (measured.size < FEWEST_MEASURED) measured.clear();
-  const found: File[] = [];
-  for (const file of gone.size ? await notTooMany(taken) : [])
+  const readable: File[] = [];
+  for (const file of gone.size || beyond.length ? taken : [])
+    if (await mayHaveText(file.present)) readable.push(file);
+  if (beyond.length) return readable;
+  const found = await withinReach(readable);
+  const got = new Set(found.beyond);
+  for (const file of found.near)
     if ((await hasGotAny(file, gone)) || (measured.size && (await mayHaveConverted(file, measured))))
-      found.push(file);
-  return found;
+      got.add(file);
+  return readable.filter((file) => got.has(file));
 }
 
 const isMeasured = (line: string) => line.replace(/\D/g, '').length * 2 >= line.length;
@@ -86,17 +94,13 @@ async function addGoneLines({ present, saved }: TwoVersions, gone: Set<string>) 
   const placeOf = (line: string) => hashOf(line) % (bits.length * 8);
   for await (const lines of linesOf(present))
     for (const place of lines.map(placeOf)) bits[place >> 3]! |= 1 << (place & 7);
-  let isText = false;
   for await (const lines of linesOf(saved)) {
-    isText = true;
     if (gone.size >= MOST_LINES) return;
     for (const line of lines) {
       const place = placeOf(line);
       if (!(bits[place >> 3]! & (1 << (place & 7)))) gone.add(line);
     }
   }
-  // an archive names the photos and the like that are in it
-  if (!isText) gone.add(Buffer.from(onDisk(basename(present))).toString('latin1'));
 }
 
 function hashOf(line: string): number {
@@ -161,15 +165,16 @@ export async function withOnlyLetters<File extends TwoVersions>(
   const holders = new Map<string, File[]>();
   /** How many of the versions that come back have a letter, by its id. */
   const copies = new Map<string, number>();
-  for (const file of await mailAmong(taken))
+  const own = await mailAmong(taken);
+  for (const file of own.mail)
     for (const letter of await lettersIn(file, file.present))
       holders.set(letter, [...(holders.get(letter) ?? []), file]);
   const saved = new Map<TwoVersions, string[]>();
-  for (const file of holders.size ? await mailAmong(back) : []) {
+  for (const file of holders.size ? (await mailAmong(back)).mail : []) {
     saved.set(file, await lettersIn(file, file.saved));
     for (const letter of saved.get(file)!) copies.set(letter, (copies.get(letter) ?? 0) + 1);
   }
-  const found = new Set<File>();
+  const found = new Set(own.tooLarge);
   const missing = [...holders.keys()].filter((letter) => !copies.has(letter));
   for (const letter of missing)
     for (const file of holders.get(letter) ?? []) {
@@ -185,22 +190,34 @@ export async function withOnlyLetters<File extends TwoVersions>(
 }
 
 /**
- * The files with names such as mail programs give to letters and mailboxes. Leaves out the largest mailboxes if reading
- * them would take too long.
+ * The letters and mailboxes among the files, by the names that mail programs give them. `tooLarge` has the mailboxes of
+ * which the letters can't be listed within a few seconds.
  */
-async function mailAmong<File extends TwoVersions>(files: File[]): Promise<File[]> {
+async function mailAmong<File extends TwoVersions>(files: File[]) {
   const letters = files.filter(({ present }) => LETTER.test(present));
-  const mailboxes = files.filter(({ present }) => !LETTER.test(present) && MAILBOX.test(present));
-  return [...letters, ...(await notTooMany(mailboxes))];
+  const mailboxes: File[] = [];
+  for (const file of files)
+    if (!LETTER.test(file.present) && MAILBOX.test(file.present))
+      if ((await isMailbox(file.present)) || (await isMailbox(file.saved))) mailboxes.push(file);
+  const { near, beyond } = await withinReach(mailboxes);
+  return { mail: [...letters, ...near], tooLarge: beyond };
 }
+
+const isMailbox = (path: string) =>
+  readBeginning(path, FIRST.length).then(
+    (bytes) => String(bytes) === FIRST,
+    () => false,
+  );
 
 /** The ids of the received letters in one of a file's versions. A letter without an id has its header lines instead. */
 async function lettersIn({ present }: TwoVersions, version: string): Promise<string[]> {
-  const beginning = await readBeginning(version, HEAD_BYTES).catch(() => Buffer.of());
-  if (LETTER.test(present)) return idsOf([beginning.toString('latin1')]);
+  if (LETTER.test(present)) {
+    const beginning = await readBeginning(version, HEAD_BYTES).catch(() => Buffer.of());
+    return idsOf([beginning.toString('latin1')]);
+  }
   const found: string[] = [];
   let last = '';
-  for await (const piece of String(beginning).startsWith('From ') ? piecesOf(version) : []) {
+  for await (const piece of (await isMailbox(version)) ? piecesOf(version) : []) {
     const letters = (last + piece.toString('latin1')).split(NEXT);
     last = letters.pop()!;
     // keeps the end too, in which the next letter may begin

@@ -7,6 +7,7 @@ import { createGunzip } from 'node:zlib';
 import { onDisk, readBeginning, readFile, readingStream, readlink, stat } from '../foundation/exact-names.ts';
 import { SMALL } from '../foundation/file-digest.ts';
 import { piecesOf } from '../foundation/file-pieces.ts';
+import { isBinaryFile } from '../foundation/text-file.ts';
 import { unzip } from '../foundation/zip.ts';
 
 /** Larger archives aren't opened, and no more than this is unpacked. */
@@ -56,6 +57,10 @@ export async function packingOf(path: string): Promise<'known' | 'unknown' | und
   if (KNOWN.test(beginning)) return 'known';
   return UNKNOWN.test(beginning) ? 'unknown' : undefined;
 }
+
+/** Whether the file is a text, or may have text packed in it. */
+export const mayHaveText = async (path: string) =>
+  (await packingOf(path)) !== undefined || !(await isBinaryFile(path));
 
 const beginningOf = (path: string) =>
   readBeginning(path, LONGEST_MARK).then(

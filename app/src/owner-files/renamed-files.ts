@@ -5,10 +5,10 @@
  */
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { onDisk, percentEncoded } from '../foundation/exact-names.ts';
-import { notTooMany } from '../foundation/file-pieces.ts';
+import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { isDatabase } from './databases.ts';
 import { finderOf } from './find-texts.ts';
-import type { TwoVersions } from './only-copies.ts';
+import { mayHaveText } from './packed-content.ts';
 
 /** Shorter names without an ending, such as "oven", are also words. */
 const SHORTEST = 8;
@@ -28,7 +28,7 @@ export interface Renamed {
 
 /**
  * Those of the renamed files whose new names are in the present version of a file that stays, but not in the saved one.
- * `folder` is where their paths begin; empty if they are whole.
+ * All of them if such a file is too large to be searched. `folder` is where their paths begin; empty if they are whole.
  */
 export async function namedAnew<File extends Renamed>(
   renamed: File[],
@@ -37,7 +37,9 @@ export async function namedAnew<File extends Renamed>(
 ): Promise<File[]> {
   const called = new Set<File>();
   const inPages = namesOf(renamed, folder);
-  for (const { present, saved } of renamed.length ? await notTooMany(staying) : []) {
+  const { near, beyond } = await withinReach(renamed.length ? staying : []);
+  for (const { present } of beyond) if (await mayHaveText(present)) return renamed;
+  for (const { present, saved } of near) {
     const isLibrary = await isDatabase(present);
     const { names, find } = isLibrary ? namesOf(renamed, folder, dirname(present)) : inPages;
     const now = await find(present);

@@ -978,6 +978,27 @@ test.each([
   },
 );
 
+test.each([true, false])(
+  'what an agent made is asked about if a list too large to be searched may have lost orders to it: %s',
+  async (hasLost) => {
+    const orders = 'An order of rye bread\n'.repeat(300);
+    const { folder, at, agentRuns, planOf, newest } = await setUp({ 'orders.csv': orders });
+    truncateSync(at('orders.csv'), 300 * 1024 ** 2);
+    await agentRuns(() => {
+      cpSync(at('orders.csv'), at('other'));
+      if (hasLost) writeFileSync(at('other'), 'An order of new bread', { flag: 'r+' });
+      renameSync(at('other'), at('orders.csv'));
+      fillFolder(folder, { 'old.csv': 'An order of rye bread\n' });
+    });
+    writeFileSync(at('orders.csv'), 'An order since\n', { flag: 'a' });
+    const plan = await planOf(await newest());
+    expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+      `old.csv ${hasLost ? 'maybe' : undefined}`,
+      'orders.csv yes',
+    ]);
+  },
+);
+
 test('letters that an agent has moved to the archive stay there if new ones have come into the inbox since', async () => {
   const saved = { inbox: 'Order from the mill\nOrder of rolls\n', archive: 'Old order\n', page: 'red\n' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);

@@ -10,6 +10,7 @@ import {
 } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import type { TwoVersions } from '../foundation/file-pieces.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import { ownersWriters, refuseIfOpen, refuseWhileOpen } from '../foundation/programs-using-files.ts';
@@ -25,7 +26,7 @@ import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { lostRefs } from './lost-refs.ts';
 import { markAt, modeIn } from './marks.ts';
 import { digestsOnce, sameContentAmong } from './moved-files.ts';
-import { mayHold, withMovedLines, withOnlyLetters, type TwoVersions } from './only-copies.ts';
+import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './agents-changes.ts';
 import { writeAsOwner } from './owners-write.ts';
