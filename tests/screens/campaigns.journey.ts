@@ -87,7 +87,7 @@ const composed = async (app: Journey, name: string) => {
 };
 const savedDraft = (app: Journey) => app.text('.cmp-head [role=status]').toBe('Draft saved');
 
-test('a new list that takes long is chosen without undoing what was written meanwhile', async () => {
+test('a new list that takes long is chosen without undoing what was written or chosen meanwhile', async () => {
   const app = await sharedApp();
   const box = await openCampaigns(app);
   await press(app, 'New campaign');
@@ -97,7 +97,7 @@ test('a new list that takes long is chosen without undoing what was written mean
   await box.getByLabel('New list name').fill('Friends');
   await press(app, 'Empty list for later');
   const LISTS = 'POST /api/audience/lists';
-  const makeList = holdNext(app, LISTS);
+  let makeList = holdNext(app, LISTS);
   await press(app, 'Save and select list');
   await expect.poll(() => app.platform.requests(LISTS).length, WORKS).toBe(1);
   await goTo(app, 'Message');
@@ -106,6 +106,20 @@ test('a new list that takes long is chosen without undoing what was written mean
   makeList();
   await app.text('.cmp-preview').toContain('Friends');
   await expect.poll(() => name.inputValue()).toBe('Spring fair');
+  await goTo(app, 'Audience');
+  await press(app, 'New list');
+  await box.getByLabel('New list name').fill('Family');
+  await press(app, 'Empty list for later');
+  makeList = holdNext(app, LISTS);
+  await press(app, 'Save and select list');
+  await box
+    .locator('.aud-choose')
+    .getByLabel(/^Newsletter/)
+    .check();
+  makeList();
+  await box.getByText('List ready.').waitFor(WORKS);
+  await app.text('.cmp-preview').toMatch(/Friends.*Newsletter|Newsletter.*Friends/s);
+  await goTo(app, 'Message');
   await savedDraft(app);
 
   // the owner thinks better of leaving while the draft is being saved

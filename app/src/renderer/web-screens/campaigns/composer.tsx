@@ -62,6 +62,8 @@ interface AudienceFieldsProps {
   value: CampaignForm;
   /** Changes the form, also late: a new list may only be ready once the owner has gone on to another step. */
   onChange(changes: Partial<CampaignForm>): void;
+  /** The form as it is by now: after an answer, `value` may be out of date. */
+  latest(): CampaignForm;
   /** The filters by which the recipients are counted. */
   filters: object;
   /** To be called when the lists or their contacts have changed. */
@@ -351,6 +353,7 @@ export default function CampaignComposer(props: Props) {
       audienceFields({
         value: form,
         onChange: (changes) => change({ ...newest.current, ...changes }),
+        latest: () => newest.current,
         filters: campaignAudienceFilters(form),
         recount: audience.recount,
       }),

@@ -1,4 +1,5 @@
 import { memo, useMemo, useRef, useState } from 'react';
+import { isSame } from '../../../controls/working-copy.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { searchable } from '../../../words/searchable.ts';
@@ -27,8 +28,15 @@ import { useContactImport } from '../contacts/use-contact-import.ts';
 import type { AudienceList } from '../records.ts';
 import type { AudienceFieldsProps } from './campaign-composer.ts';
 
+const recipientsIn = ({ audience_scope, list_ids, filters }: AudienceFieldsProps['value']) => ({
+  audience_scope,
+  list_ids,
+  filters,
+});
+
 /** Who receives a campaign: lists or everybody, and conditions on top. */
-export function CampaignAudienceFields({ value, onChange, filters, recount }: AudienceFieldsProps) {
+export function CampaignAudienceFields(props: AudienceFieldsProps) {
+  const { value, onChange, latest: now, filters, recount } = props;
   const { say } = useI18n();
   const { api, lists, dashboard } = useAudience();
   const tags = useRead('tags', api.tags);
@@ -51,10 +59,13 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
     await Promise.all([dashboard.reload({ quiet: true }), tags.reload({ quiet: true })]);
     recount();
   }
+  const closePanel = (which: typeof panel) => setPanel((open) => (open === which ? '' : open));
   async function takeList(list: AudienceList, message: string) {
     await reload();
-    set({ audience_scope: 'lists', list_ids: [list.id], filters: {} });
-    setPanel('');
+    // `value` is from when the owner asked for the list. Recipients that they have chosen since stay.
+    if (isSame(recipientsIn(now()), recipientsIn(value)))
+      set({ audience_scope: 'lists', list_ids: [list.id], filters: {} });
+    closePanel('list');
     setNotice(message);
   }
   const names = lists.filter(({ id }) => chosen.includes(id)).map(({ name }) => name);
@@ -109,7 +120,7 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
           list={only}
           onClose={() => setPanel('')}
           onAdded={async (message) => {
-            setPanel('');
+            closePanel('contacts');
             setNotice(message);
             set({}); // counts as an edit of the campaign, so that its draft is stored
             await reload();
