@@ -706,3 +706,24 @@ test.runIf(process.platform === 'linux')(
     expect(await points.restore(id, files)).toMatchObject({ reason: 'in_use', in_use });
   },
 );
+
+test.runIf(hasPython)(
+  'orders that an agent has moved to another database stay there if new ones have come in',
+  async () => {
+    const { folder, sql, order } = await openShop('WAL');
+    const point = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
+    const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+    const end = await watchStep(folder, who, { id: point.id, at_ms: point.at_ms });
+    sql(
+      `ATTACH 'past.db' AS past; CREATE TABLE past.orders AS SELECT 2026 AS year, name || ' for the mill' AS name FROM orders`,
+    );
+    sql('DELETE FROM orders');
+    await end();
+    expect(await order('rolls for the shop')).toBe('rolls for the shop');
+    const preview = await points.preview(point.id);
+    expect(preview.ok && preview.files.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+      'past.db maybe',
+      'shop.db yes',
+    ]);
+  },
+);

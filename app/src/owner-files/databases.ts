@@ -31,7 +31,7 @@ const ENDING = /-(?:wal|journal|shm)$/;
 const LONGEST_MS = 30_000;
 
 const SCRIPT = `
-import hashlib, os, shutil, sqlite3, sys, time
+import hashlib, os, re, shutil, sqlite3, sys, time
 from urllib.parse import quote
 
 def connect(path, more = 'mode=rw'):
@@ -59,6 +59,17 @@ def content(database, copy):
     for pages in iter(lambda: file.read(1 << 20), b''): digest.update(pages)
     return digest.digest()
 
+def rows(database): # each as a line, without the many bytes of pictures and the like
+  database.text_factory = bytes
+  lines = set()
+  for name, in database.execute("SELECT name FROM sqlite_master WHERE type = 'table'").fetchall():
+    try:
+      for row in database.execute('SELECT * FROM "' + name.decode().replace('"', '""') + '"'):
+        fields = [field if isinstance(field, bytes) else str(field).encode() for field in row if field is not None]
+        lines.add(b'\\t'.join(re.sub(rb'[\\0-\\x1f]+', b' ', field[:1000]) for field in fields))
+    except sqlite3.Error: pass # a kind of table that only its own program can read
+  return lines
+
 act, *paths = sys.argv[1:]
 one, other, scratch = [bytes.fromhex(path) for path in paths + [''] * 2][:3]
 if act == 'hold':
@@ -81,10 +92,15 @@ if act == 'fold':
   database.close()
 if act == 'restore':
   saved(one, scratch).backup(connect(other))
-if act == 'compare':
+if act in ('compare', 'rows'):
   present = connect(other) if sys.stdin.read() else saved(other, scratch + b'-2')
   present.execute('PRAGMA busy_timeout = 0')
   if is_kept(present): sys.exit('the database is in use')
+if act == 'rows':
+  before, now = rows(saved(one, scratch)), rows(present)
+  for mark, lines in ((b'-', before - now), (b'+', now - before)):
+    for line in lines: sys.stdout.buffer.write(mark + line + b'\\n')
+if act == 'compare':
   print('same' if content(saved(one, scratch), scratch + b'-3') == content(present, scratch + b'-4') else 'changed')
 `;
 
@@ -163,6 +179,21 @@ export async function haveSameContent(saved: string, present: string, scratch: s
   return said === 'same';
 }
 
+/**
+ * The rows that only one of two databases has, as lines in Latin-1 with a character for each byte. None if the databases
+ * can't be read. `scratch` is a path for temporary copies.
+ */
+export async function differingRows(
+  { present, saved }: Record<'present' | 'saved', string>,
+  scratch: string,
+) {
+  const isOpen = await isOpenAnywhere(present);
+  const said = await ask('rows', [saved, present, scratch], isOpen ? 'open' : '').catch(() => '');
+  const lines = said.split('\n');
+  const markedBy = (mark: string) => lines.flatMap((line) => (line.startsWith(mark) ? line.slice(1) : []));
+  return { gone: markedBy('-'), come: markedBy('+') };
+}
+
 /** Restores a database in use; its programs then read the saved content. Throws if a program keeps it locked. */
 export async function restoreInUse(saved: string, present: string, scratch: string) {
   await ask('restore', [saved, present, scratch]);
@@ -235,6 +266,7 @@ async function run(act: string, files: string[], input = ''): Promise<string> {
   const child = start(act, files);
   if (!child) throw new Error('no program here can open the database');
   let [said, complaint] = ['', ''];
+  child.stdout.setEncoding('latin1');
   child.stdout.on('data', (text) => (said += text));
   child.stderr.on('data', (text) => (complaint += text));
   child.stdin.end(input);

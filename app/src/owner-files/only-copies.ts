@@ -10,8 +10,11 @@ import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
 import { hasOnlyGrown, piecesOf, withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { cutIntoLines } from '../foundation/lines.ts';
 import { isBinaryFile } from '../foundation/text-file.ts';
+import { finderOfAlike, withoutAlike, type FindAlike } from './alike-lines.ts';
+import { differingRows, isDatabase } from './databases.ts';
 import { finderOf } from './find-texts.ts';
-import { mayHaveText, packingOf } from './packed-content.ts';
+import { mayHaveText, packingOf, unpackedFrom } from './packed-content.ts';
+import { laterCopy, pointHolding } from './point-store.ts';
 
 /** Shorter lines, such as a closing bracket, are in many files. */
 const SHORTEST = 8;
@@ -20,8 +23,8 @@ const LONGEST = 100_000;
 /** How many lines are looked for. */
 const MOST_LINES = 100_000;
 /**
- * The lines that a file still has are noted as single bits, each at a place that the line's hash gives. If a line that
- * is gone has the same place as one of these, it is overlooked.
+ * The lines that a file has are noted as single bits, each at a place that the line's hash gives. If a line that it
+ * lacks has the same place as one of these, that is overlooked.
  */
 const MOST_BYTES_OF_BITS = 8 * 1024 ** 2;
 /** How many of the lines are looked for in a packed file. */
@@ -46,32 +49,47 @@ const DELIVERED = /^(Received|Return-Path|Delivered-To|X-Original-To): /im;
 
 /**
  * Of the files `taken`, which would be taken back: those that have got lines which are gone from the files `staying`.
- * An agent may have moved the lines there. Files too large to be searched count as if they had.
+ * An agent may have moved the lines there, and may have written them in another form, with a further field for example.
+ * Texts too large to be searched count as if that had happened.
  */
 export async function withMovedLines<File extends TwoVersions>(
   taken: File[],
   staying: TwoVersions[],
 ): Promise<File[]> {
   const gone = new Set<string>();
+  const moved = new Set<string>();
   const texts: TwoVersions[] = [];
+  const documents: TwoVersions[] = [];
   for (const file of taken.length ? staying : []) {
-    // an archive names the photos and the like that are in it
-    if (await isBinaryFile(file.saved))
+    if (await isBinaryFile(file.saved)) {
+      // an archive names the photos and the like that are in it
       gone.add(Buffer.from(onDisk(basename(file.present))).toString('latin1'));
-    else if (!(await hasOnlyGrown(file))) texts.push(file);
+      if ((await packingOf(file.saved)) === 'known') documents.push(file);
+    } else if (!(await hasOnlyGrown(file))) texts.push(file);
   }
   const { near, beyond } = await withinReach(texts);
-  for (const file of near) await addGoneLines(file, gone);
+  for (const file of [...near, ...(await withinReach(documents)).near]) {
+    if (gone.size >= MOST_LINES) break;
+    const lines = await linesGoneFrom(file);
+    // programs write much anew in databases and packed documents
+    for (const line of near.includes(file) ? lines.gone : lines.moved) gone.add(line);
+    for (const line of lines.moved) moved.add(line);
+  }
   const measured = new Set([...gone].filter(isMeasured));
+  const fewest = Math.min(FEWEST_MEASURED, measured.size);
   if (measured.size < FEWEST_MEASURED) measured.clear();
   const readable: File[] = [];
   for (const file of gone.size || beyond.length ? taken : [])
     if (await mayHaveText(file.present)) readable.push(file);
   if (beyond.length) return readable;
+  const alike = await finderOfAlike(moved);
   const found = await withinReach(readable);
   const got = new Set(found.beyond);
   for (const file of found.near)
-    if ((await hasGotAny(file, gone)) || (measured.size && (await mayHaveConverted(file, measured))))
+    if (
+      (await hasGotAny(file, gone, { alike, fewest })) ||
+      (measured.size && (await mayHaveConverted(file, measured)))
+    )
       got.add(file);
   return readable.filter((file) => got.has(file));
 }
@@ -88,19 +106,46 @@ export async function mayHold(place: string, gone: string[]): Promise<boolean> {
   return gone.some(isCalledLike) || (gone.length > 0 && (await packingOf(place)) !== undefined);
 }
 
-async function addGoneLines({ present, saved }: TwoVersions, gone: Set<string>) {
-  const { size } = await stat(present).catch(() => ({ size: 0 }));
-  const bits = new Uint8Array(Math.min(MOST_BYTES_OF_BITS, size + 1024));
-  const placeOf = (line: string) => hashOf(line) % (bits.length * 8);
-  for await (const lines of linesOf(present))
-    for (const place of lines.map(placeOf)) bits[place >> 3]! |= 1 << (place & 7);
-  for await (const lines of linesOf(saved)) {
-    if (gone.size >= MOST_LINES) return;
-    for (const line of lines) {
-      const place = placeOf(line);
-      if (!(bits[place >> 3]! & (1 << (place & 7)))) gone.add(line);
-    }
+/**
+ * The lines of a file, or the rows of a database, that are gone from it. Those in `moved` haven't got another form in the
+ * file itself.
+ */
+async function linesGoneFrom(file: TwoVersions): Promise<{ gone: string[]; moved: string[] }> {
+  const { present, saved } = file;
+  const { gone, come } = (await rowsOf(file)) ?? {
+    gone: await linesOnlyIn(saved, present),
+    come: await linesOnlyIn(present, saved),
+  };
+  return { gone, moved: await withoutAlike(gone, come) };
+}
+
+async function rowsOf(file: TwoVersions) {
+  const { present, saved } = file;
+  const point = (await isDatabase(saved)) && (await isDatabase(present)) && (await pointHolding(saved));
+  return point ? differingRows(file, laterCopy(point.id)) : undefined;
+}
+
+async function linesOnlyIn(version: string, other: string): Promise<string[]> {
+  const found: string[] = [];
+  const isMissing = await missingFrom(other);
+  for await (const lines of linesOf(version)) {
+    for (const line of lines) if (isMissing(line)) found.push(line);
+    if (found.length >= MOST_LINES) break;
   }
+  return found;
+}
+
+/** Returns a test: whether a file lacks a line. */
+async function missingFrom(path: string): Promise<(line: string) => boolean> {
+  const { size } = await stat(path).catch(() => ({ size: 0 }));
+  const bits = new Uint8Array(Math.min(MOST_BYTES_OF_BITS, 4 * size + 1024));
+  const placeOf = (line: string) => hashOf(line) % (bits.length * 8);
+  for await (const lines of linesOf(path))
+    for (const place of lines.map(placeOf)) bits[place >> 3]! |= 1 << (place & 7);
+  return (line) => {
+    const place = placeOf(line);
+    return !(bits[place >> 3]! & (1 << (place & 7)));
+  };
 }
 
 function hashOf(line: string): number {
@@ -109,13 +154,31 @@ function hashOf(line: string): number {
   return hash >>> 0;
 }
 
-async function hasGotAny({ present, saved }: TwoVersions, gone: ReadonlySet<string>): Promise<boolean> {
+/**
+ * `alike` finds the line that a given one may have been elsewhere, in another form. Of measured values, at least `fewest`
+ * must be found, since a text may quote one.
+ */
+async function hasGotAny(
+  { present, saved }: TwoVersions,
+  gone: ReadonlySet<string>,
+  { alike, fewest }: { alike: FindAlike; fewest: number },
+): Promise<boolean> {
   const packing = await packingOf(present);
   if (packing) return packing === 'unknown' || (await packedIn({ present, saved }, gone)).found > 0;
-  const got = new Set<string>();
-  for await (const lines of linesOf(present)) for (const line of lines) if (gone.has(line)) got.add(line);
-  for await (const lines of got.size ? linesOf(saved) : []) for (const line of lines) got.delete(line);
-  return got.size > 0;
+  const isNew = await missingFrom(saved);
+  const own = await linesOnlyIn(saved, present);
+  const come: string[] = [];
+  let values = 0;
+  for await (const lines of linesOf(present))
+    for (const line of lines.filter(isNew)) {
+      if (gone.has(line)) return true;
+      const was = alike(line);
+      if (was === undefined || (isMeasured(was) && ++values < fewest)) continue;
+      if (!own.length) return true;
+      come.push(line);
+    }
+  // the same text may have been changed everywhere, such as a price on each page
+  return (await withoutAlike(come, own)).length > 0;
 }
 
 /** Whether a file has got measured values that an agent has written in another way. In a new database, that can't be seen. */
@@ -139,13 +202,18 @@ async function packedIn({ present, saved }: TwoVersions, gone: ReadonlySet<strin
 const longestField = (line: string) =>
   line.split(BETWEEN_FIELDS).reduce((longest, field) => (field.length > longest.length ? field : longest));
 
-/** The longer lines of a text file, without the blanks around them, in portions. */
+/**
+ * The longer lines of a text file, without the blanks around them, in portions. Of a packed document, the texts between
+ * its tags.
+ */
 async function* linesOf(path: string): AsyncGenerator<string[]> {
-  if (await isBinaryFile(path)) return;
+  const isPacked = await isBinaryFile(path);
   let lines: string[] = [];
-  const { take, end } = cutIntoLines((line) => line.length >= SHORTEST && lines.push(line), LONGEST);
-  for await (const piece of piecesOf(path)) {
-    take(piece.toString('latin1')); // bytes are compared, so their encoding doesn't matter
+  const isText = (line: string) => line.length >= SHORTEST && !(isPacked && line.startsWith('<'));
+  const { take, end } = cutIntoLines((line) => isText(line) && lines.push(line), LONGEST);
+  for await (const piece of isPacked ? unpackedFrom(path) : piecesOf(path)) {
+    const text = piece.toString('latin1'); // bytes are compared, so their encoding doesn't matter
+    take(isPacked ? text.replaceAll('<', '\n<').replaceAll('>', '\n') : text);
     yield lines;
     lines = [];
   }

@@ -34,6 +34,11 @@ export async function* contentOf(path: string): AsyncGenerator<Buffer> {
   const target = await readlink(path).catch(() => '');
   if (target) return yield Buffer.from(onDisk(`/${target}\n`));
   yield* piecesOf(path);
+  yield* unpackedFrom(path);
+}
+
+/** What is packed in a file, in small pieces; nothing for other files. */
+export async function* unpackedFrom(path: string): AsyncGenerator<Buffer> {
   const beginning = await beginningOf(path);
   const packed = beginning.startsWith(GZIP) ? gunzipped : beginning.startsWith(ZIP) ? textsIn : undefined;
   let left = MOST_READ;

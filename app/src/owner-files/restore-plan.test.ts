@@ -45,7 +45,7 @@ vi.mock('node:fs/promises', { spy: true });
 
 const request = { kind: 'run_command', agent_id: 'maya' };
 
-async function setUp(files: Record<string, string>) {
+async function setUp(files: FolderMap) {
   const place = await makePlace(files);
   const { folder } = place;
   async function agentRuns(work: () => unknown) {
@@ -1018,6 +1018,59 @@ test('letters that an agent has moved to the archive stay there if new ones have
   ]);
   expect(await undo(talk, at('archive'))).toEqual({ ok: false, reason: 'changed_beside' });
   expect(await undo(talk, at('page'))).toMatchObject({ ok: true });
+});
+
+const book = (...payments: string[]) =>
+  gzipSync(`<book>${payments.map((text) => `<payment>${text}</payment>`).join('')}</book>`);
+
+test.each([
+  {
+    entry: 'a task that is marked as done',
+    all: '(A) Call the mill\n(B) Order rolls\n',
+    left: '(B) Order rolls\n',
+    more: '(B) Order rolls\n(A) Paint the oven\n',
+    moved: 'x 2027-01-02 Call the mill\n',
+  },
+  {
+    entry: 'a payment with another date and a further field',
+    all: '31/12/2026,The mill,-12.50\n02/01/2027,The shop,3.20\n',
+    left: '02/01/2027,The shop,3.20\n',
+    more: '02/01/2027,The shop,3.20\n03/01/2027,The shop,4.80\n',
+    moved: '2026-12-31;The mill;-12.50;flour\n',
+  },
+  {
+    entry: 'a payment from a packed book',
+    all: book('Flour from the mill', 'Rolls for the shop'),
+    left: book('Rolls for the shop'),
+    more: book('Rolls for the shop', 'Bread for the shop'),
+    moved: book('Flour from the mill'),
+  },
+])('$entry stays in the file to which an agent has moved it', async ({ all, left, more, moved }) => {
+  const { folder, agentRuns, planOf, newest } = await setUp({ list: all, page: 'Price: 1 euro' });
+  await agentRuns(() => fillFolder(folder, { list: left, moved, page: 'Price: 2 euro' }));
+  fillFolder(folder, { list: more });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    'list yes',
+    'moved maybe',
+    'page undefined',
+  ]);
+});
+
+test('a price that an agent changed everywhere goes back where the owner has not gone on', async () => {
+  const { folder, agentRuns, planOf, newest } = await setUp({
+    menu: 'Bread from the oven: 3 euro\n',
+    page: 'Bread from the oven: 3 euro, every day\n',
+  });
+  await agentRuns(() =>
+    fillFolder(folder, {
+      menu: 'Bread from the oven: 4 euro\n',
+      page: 'Bread from the oven: 4 euro, every day\n',
+    }),
+  );
+  fillFolder(folder, { menu: 'Rolls: 1 euro\n' });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual(['menu yes', 'page undefined']);
 });
 
 test('an older restore point leaves alone what an agent has moved out of files that the owner had changed', async () => {

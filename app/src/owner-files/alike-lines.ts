@@ -1,0 +1,82 @@
+/**
+ * Recognises a line that a program has written in another form: a task that is marked as done, for example, or a payment
+ * with its date the other way round and a further field.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
+/** How much of a line's letters and digits, counted in whole words, another line must have. */
+const SHARE = 0.7;
+/** A line is found by its rarest words, unless they are as short as this. */
+const TOO_SHORT = 2;
+const WORDS_FOR_FINDING = 3;
+/** How many lines are found by the same word. */
+const MOST_ALIKE = 10;
+/** Lines are read as Latin-1, in which the bytes of other letters are these last ones. */
+const WORD = /[\w\x80-\xff]+/g;
+/** How many lines are looked at before other work may run. */
+const IN_A_TURN = 1000;
+
+export type FindAlike = (line: string) => string | undefined;
+
+interface Entry {
+  line: string;
+  words: string[];
+}
+
+const wordsOf = (line: string) => new Set(line.match(WORD));
+
+/** Returns a function that finds the line among `lines` that is most like a given one; undefined if none is. */
+export async function finderOfAlike(lines: Iterable<string>): Promise<FindAlike> {
+  const entries: Entry[] = [];
+  const counts = new Map<string, number>();
+  await inTurns(lines, (line) => {
+    const words = [...wordsOf(line)];
+    for (const word of words) counts.set(word, (counts.get(word) ?? 0) + 1);
+    entries.push({ line, words });
+  });
+  const byWord = new Map<string, Entry[]>();
+  await inTurns(entries, (entry) => {
+    const words = entry.words.filter(({ length }) => length > TOO_SHORT);
+    words.sort((a, b) => counts.get(a)! - counts.get(b)!);
+    for (const word of words.slice(0, WORDS_FOR_FINDING)) {
+      const known = byWord.get(word) ?? [];
+      if (known.length < MOST_ALIKE) known.push(entry);
+      byWord.set(word, known);
+    }
+  });
+  return (line) => {
+    let [found, most]: [string | undefined, number] = [undefined, SHARE];
+    const words = byWord.size ? wordsOf(line) : new Set<string>();
+    for (const word of words)
+      for (const entry of byWord.get(word) ?? []) {
+        const share = shareAmong(words, entry.words);
+        if (share >= most) [found, most] = [entry.line, share];
+      }
+    return found;
+  };
+}
+
+/** The lines that have no other form among `others`. */
+export async function withoutAlike(lines: string[], others: string[]): Promise<string[]> {
+  const alike = await finderOfAlike(others.length ? lines : []);
+  const found = new Set<string | undefined>();
+  await inTurns(others, (other) => found.add(alike(other)));
+  return lines.filter((line) => !found.has(line));
+}
+
+function shareAmong(known: Set<string>, words: string[]): number {
+  let [all, shared] = [0, 0];
+  for (const word of words) {
+    all += word.length;
+    if (known.has(word)) shared += word.length;
+  }
+  return shared / all;
+}
+
+async function inTurns<Item>(items: Iterable<Item>, work: (item: Item) => void) {
+  let count = 0;
+  for (const item of items) {
+    work(item);
+    if (++count % IN_A_TURN === 0) await nextTurn();
+  }
+}
