@@ -99,9 +99,15 @@ function namesOfFile(name: string): string[] {
 
 /** How programs and manuals call a file without its ending. A short name only counts where it can't be a word. */
 function withoutEnding(name: string): string[] {
-  if (name.includes('/')) return [name, name.replaceAll('/', '.')];
-  return name.length < SHORTEST ? inPrograms(name) : [name];
+  if (name.includes('/')) return [name, name.replaceAll('/', '.'), ...inNotes(name)];
+  return [...inNotes(name), ...(name.length < SHORTEST ? inPrograms(name) : [name])];
 }
+
+/** How linked notes call each other. Some programs write a page's folder before a colon, and blanks as "_" on the disk. */
+const inNotes = (name: string) =>
+  [name, name.replaceAll('/', ':').replaceAll('_', ' ')].flatMap((title) =>
+    [']]', '|', '#'].map((next) => `[[${title}${next}`),
+  );
 
 /** How settings and programs call all files of a folder at once. */
 const namesOfFolder = (name: string) => [

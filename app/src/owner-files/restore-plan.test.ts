@@ -658,15 +658,19 @@ test('pictures and documents keep the names that an agent gave them if the owner
   expect(await undo(talk, at('rolls.jpg'))).toMatchObject({ ok: true });
 });
 
-test('modules and settings stay where an agent has put them if the owner’s files call them without an ending or by their folder', async () => {
+test('modules, settings and notes stay where an agent has put them if the owner’s files call them without an ending or by their folder', async () => {
   const { at, folder, agentRuns, planOf, newest } = await setUp({
     ...{ 'main.py': 'from helpers import a', 'helpers.py': 'a' },
     ...{ 'main.js': "require('./tools')", 'tools.js': 'b' },
     ...{ Makefile: '$(wildcard *.c)', 'pump.c': 'c' },
     ...{ 'home.yaml': '!include lights.yaml\n', 'lights.yaml': 'on, off' },
+    ...{ 'trips.md': 'See [[Rome]]', 'Rome.md': 'sights' },
+    ...{ 'start.txt': 'See [[Rye flour]]', 'Rye_flour.txt': '2 euro' },
     ...{ note: 'old', 'plan.md': 'the plan' },
   });
   const latest = {
+    'trips.md': 'See [[Roma|the town]]',
+    'start.txt': 'See [[lib:Rye flour]]',
     'main.py': 'from lib.helpers import a',
     'main.js': "require('./moves')",
     Makefile: '$(wildcard src/*.c)',
@@ -679,6 +683,8 @@ test('modules and settings stay where an agent has put them if the owner’s fil
     renameSync(at('pump.c'), at('src/pump.c'));
     rmSync(at('lights.yaml'));
     renameSync(at('plan.md'), at('texts/plan.md'));
+    renameSync(at('Rome.md'), at('Roma.md'));
+    renameSync(at('Rye_flour.txt'), at('lib/Rye_flour.txt'));
     fillFolder(folder, { ...latest, 'lights/1.yaml': 'on', 'lights/2.yaml': 'off' });
   });
   for (const [name, text] of Object.entries(latest)) fillFolder(folder, { [name]: `${text}\nby Dana` });
@@ -687,9 +693,11 @@ test('modules and settings stay where an agent has put them if the owner’s fil
   const removed = plan.filter(({ does }) => does === 'remove');
   expect(removed.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
     'lib/helpers.py maybe',
+    'lib/Rye_flour.txt maybe',
     'lights/1.yaml maybe',
     'lights/2.yaml maybe',
     'moves.js maybe',
+    'Roma.md maybe',
     'src/pump.c maybe',
     'texts/plan.md undefined',
   ]);
