@@ -64,7 +64,7 @@ test("undo brings the old text back, and warns first where the owner's newer tex
   await expect.poll(() => app.page.evaluate(() => document.activeElement?.className)).toBe('panel-row');
 });
 
-test("a restore names each file first, leaves the owner's own work, and is taken back by its own point", async () => {
+test("a restore names each file first, leaves the owner's own work, and can be undone at once or by its own point", async () => {
   const saved = { 'a.md': 'a', 'b.md': 'b', 'c.md': 'c', 'same.md': 'same' };
   const { app, folder, write, log, points } = await openWork(saved);
   await write('a.md', 'by Maya');
@@ -88,7 +88,16 @@ test("a restore names each file first, leaves the owner's own work, and is taken
   await app.page.locator('.activity-news').click();
   await words(log.first()).toMatch(/Folder restore[^]*Files restored: 2 · Removed: 1/);
 
-  await points.filter({ hasText: 'Before your restore' }).locator('.restore-button').click();
+  await words(point).toContain('If anything’s missing now, undo the restore.');
+  await point.getByRole('button', { name: 'Undo' }).click();
+  await expect.poll(() => readFolder(folder)).toEqual(worked);
+  await expect.poll(() => point.getByRole('button', { name: 'Undo' }).count()).toBe(0);
+
+  await point.locator('.restore-button').click();
+  await question.getByRole('button', { name: 'Restore now' }).click();
+  await words(point).toMatch(/Files restored: 1 · Removed: 1/);
+  await app.page.locator('.activity-news').click();
+  await points.filter({ hasText: 'Before your restore' }).first().locator('.restore-button').click();
   await question.getByRole('button', { name: 'Restore now' }).click();
   await expect.poll(() => readFolder(folder)).toEqual(worked);
 });

@@ -41,18 +41,36 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
     retire(control);
   }
 
-  async function restore() {
-    const preview = await qv2.checkpointPreview(point.id);
+  async function restore(id = point.id) {
+    const preview = await qv2.checkpointPreview(id);
     if (!preview.ok) return refuse(preview);
     if (!preview.files.length) return say(() => nothingText(preview.lost), preview.lost ? 'warn' : '');
     if (preview.in_use) return refuse({ ok: false, reason: 'in_use', in_use: preview.in_use });
+    const hasOthersWork = preview.files.some(({ yours }) => yours);
+    const isUndo = id !== point.id;
     // the panel may have been closed meanwhile
-    const files = control.isConnected ? await askBeforeRestore(preview) : undefined;
+    const asked = () => (control.isConnected ? askBeforeRestore(preview) : undefined);
+    const files = isUndo && !hasOthersWork ? preview.files : await asked();
     if (!files) return;
-    if (files.every(({ keep }) => keep)) return say(() => t('restore_point_none_selected'));
-    const result = await qv2.checkpointRestore(point.id, files).finally(onChanged);
+    if (files.every((file) => 'keep' in file)) return say(() => t('restore_point_none_selected'));
+    const result = await qv2.checkpointRestore(id, files).finally(onChanged);
     if ('reason' in result) return refuse(result);
-    say(() => resultText(result), result.ok ? 'warn' : 'bad');
+    const mayLack = hasOthersWork && !isUndo;
+    say(() => resultText(result, { mayLack }), result.ok ? 'warn' : 'bad');
+    offerUndo(isUndo ? undefined : result.undo_point);
+  }
+
+  let undo: HTMLElement | undefined;
+
+  /** Offers to undo the restore right where its result is shown. */
+  function offerUndo(undoPoint?: string) {
+    if (undo) retire(undo);
+    undo = undefined;
+    if (!undoPoint) return;
+    const added = el('button', '', () => t('undo'));
+    added.onclick = () => void oneWrite(added, () => restore(undoPoint), { marks: false });
+    undo = added;
+    actions.prepend(added);
   }
 
   control.onclick = () => void oneWrite(control, restore, { marks: false });

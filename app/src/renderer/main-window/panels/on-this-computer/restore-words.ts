@@ -10,9 +10,14 @@ import { fileNames, openAnewText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
-export function resultText(result: RestoreResult): string {
+/**
+ * `mayLack`: whether somebody else, such as the owner, has worked in the folder since the restore point. Their work may
+ * need something that the restore has taken away, and only they can tell.
+ */
+export function resultText(result: RestoreResult, { mayLack = false } = {}): string {
   return lines(
     countsText(result),
+    mayLack && result.undo_point ? t('restore_point_may_lack') : '',
     failedText(result.failed, result.failed_count),
     leftText(result.changed, result.changed_count),
     lostText(result.lost),
