@@ -22,6 +22,7 @@ export function makeTelling(
 ) {
   let call = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let hasEnded = false;
 
   const telling = {
     /** Sends a request for whose answer the owner waits, with a time limit and helpful errors. */
@@ -61,12 +62,12 @@ export function makeTelling(
     interrupt: () => call.abort(),
     later(ms = AGAIN_MS) {
       clearTimeout(timer);
-      timer = crawl.record?.untold && setTimeout(again, ms);
+      if (!hasEnded) timer = crawl.record?.untold && setTimeout(again, ms);
     },
     /** Stops sending the capture's status, because another capture or another owner replaces this one. */
     end() {
+      hasEnded = true; // the call that is broken off here would otherwise be repeated
       clearTimeout(timer);
-      timer = undefined;
       call.abort();
     },
   };
