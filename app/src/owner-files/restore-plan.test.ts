@@ -752,6 +752,28 @@ test('settings stay if they call the data with which the owner has gone on, and 
   ]);
 });
 
+test('logs that an agent has corrected are asked about once they have been numbered anew', async () => {
+  const logs = ['log.1', 'log.2', 'log.3'];
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    'log.1': '3 C',
+    'log.2': '2 C',
+    'log.3': '1 C',
+  });
+  const now = new Date();
+  await agentRuns(() => {
+    fillFolder(folder, { 'log.1': '3 K', 'log.2': '2 K', 'log.3': '1 K' });
+    for (const name of logs) utimesSync(at(name), now, now);
+  });
+  expect((await planOf(await newest())).map(({ yours }) => yours)).toEqual([undefined, undefined, undefined]);
+  for (const count of [3, 2, 1]) renameSync(at(`log.${count}`), at(`log.${count + 1}`));
+  fillFolder(folder, { 'log.1': '4 C' });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual(
+    [...logs, 'log.4'].map((rel) => `${rel} yes`),
+  );
+  expect(await undo(talk, at('log.2'))).toEqual({ ok: false, reason: 'changed_since' });
+});
+
 test('smaller pictures stay if the owner’s drawing has them, also by an address or in a packed drawing', async () => {
   const saved = { 'flyer.svg': 'a.png', 'card.svgz': 'b.png', 'a.png': 'large', 'b.png': 'LARGE' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);

@@ -133,12 +133,13 @@ export function openStepChanges(profileFolder: string) {
 export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
   const { files, marks, links, joined, repositories, ...head } = changes;
   let left = MOST_READ;
+  const isAlike = likeOthers(files);
   const known = await mapFewAtOnce(MOST_AT_ONCE, files, async (change) => {
     const { rel, was, now } = change;
     if (!now) return change;
     const path = join(head.folder, rel);
     const found = await lstat(path).catch(() => undefined);
-    const isDated = found && found.ctimeMs - now.mtimeMs > DATED_MS;
+    const isDated = found && (found.ctimeMs - now.mtimeMs > DATED_MS || isAlike(now));
     if (!isDated || !isSameState(now, found) || (await isDatabase(path))) return change;
     if (now.size <= SMALL) return { ...change, now: { ...now, digest: await sha256File(path) } };
     const { ctimeMs = found.ctimeMs } = now;
@@ -151,6 +152,19 @@ export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
   await record
     .append({ at: Date.now(), ...head, files: known, marks, links, joined, repositories })
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
+}
+
+/**
+ * Returns a test: whether several files have this size and time, as when a command has corrected lists of one length. The
+ * owner's program may then give one of them the name of another: it calls "log.1" "log.2" when it begins a new one.
+ */
+function likeOthers(files: FileChange[]): (state: NonNullable<FileState>) => boolean {
+  const counts = new Map<string, number>();
+  const keyOf = ({ size, mtimeMs }: NonNullable<FileState>, later = 0) =>
+    `${size} ${Math.floor(mtimeMs) + later}`;
+  for (const { now } of files) if (now?.size) counts.set(keyOf(now), (counts.get(keyOf(now)) ?? 0) + 1);
+  // a time that differs by less than a millisecond counts as the same
+  return (state) => [-1, 0, 1].reduce((sum, later) => sum + (counts.get(keyOf(state, later)) ?? 0), 0) > 1;
 }
 
 type Head = Omit<StepChanges, 'files' | 'marks' | 'links' | 'joined' | 'repositories'>;
