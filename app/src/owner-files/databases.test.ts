@@ -689,11 +689,14 @@ while True: time.sleep(.002); d.execute("UPDATE orders SET name = hex(randomblob
   }
 });
 
-test.runIf(process.platform === 'linux')(
-  'a server that saves its memory is to be closed first, also if an agent has deleted its folder',
-  async () => {
-    const { computer, folder, at } = await makePlace({ 'data/dump.rdb': 'orders' });
-    const program = computer.at('redis-server');
+test.runIf(process.platform === 'linux').each([
+  ['redis-server', 'dump.rdb'],
+  ['mosquitto', 'mosquitto.db'],
+])(
+  'a server that saves its memory (%s) is to be closed first, also if an agent has deleted its folder',
+  async (name, copy) => {
+    const { computer, folder, at } = await makePlace({ [`data/${copy}`]: 'orders' });
+    const program = computer.at(name);
     copyFileSync('/bin/sleep', program);
     chmodSync(program, 0o755);
     const server = spawn(program, ['60'], { cwd: at('data') });
@@ -701,8 +704,8 @@ test.runIf(process.platform === 'linux')(
     await once(server, 'spawn');
     const { id } = (await points.before({ folder, reason: 'run_command' }))!;
     rmSync(at('data'), { recursive: true });
-    const files = [{ rel: join('data', 'dump.rdb'), seen: '' }];
-    const in_use = { programs: ['redis-server'] };
+    const files = [{ rel: join('data', copy), seen: '' }];
+    const in_use = { programs: [name] };
     expect(await points.restore(id, files)).toMatchObject({ reason: 'in_use', in_use });
   },
 );

@@ -41,7 +41,10 @@ const PART_OF_SEVERAL =
 /** Endings of a journal that lies beside its database. */
 const JOURNAL = /(\.wal|-wal|-journal)$/;
 /** Files in which a server saves its memory. It reads them only at its start, and overwrites them at any time. */
-const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
+const COPIES_OF_MEMORY = [
+  { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ },
+  { file: /(^|[/\\])mosquitto\.db$/, program: /^mosquitto$/ },
+];
 
 /**
  * Like `fileSetOf`, for choosing and restoring files, not for saving them: here a mail store is one set too. It is
@@ -137,7 +140,8 @@ export async function writersOfFileSets(
 }
 
 async function keepersOf(folder: string, rel: string): Promise<string[]> {
-  if (!COPY_OF_MEMORY.file.test(rel)) return [];
+  const copy = COPIES_OF_MEMORY.find(({ file }) => file.test(rel));
+  if (!copy) return [];
   const programs = await programsIn(dirname(join(folder, rel)));
-  return programs.filter((program) => COPY_OF_MEMORY.program.test(program));
+  return programs.filter((program) => copy.program.test(program));
 }
