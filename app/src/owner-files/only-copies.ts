@@ -2,8 +2,8 @@
  * Finds files with text that would be nowhere else if a restore or an undo took them back. An agent may have moved
  * letters from the inbox to the archive, for example, or have packed a list of sales before the till began a new one.
  * The inbox and the list stay as they are if they have got new entries since, so the old entries are only in the
- * agent's files. Letters may also have come in while an agent's program ran, perhaps because it has fetched the mail.
- * They are no longer on the server, or mail programs delete them there once they are gone here.
+ * agent's files. Letters and appointments may also have come in while an agent's program ran, perhaps because it has
+ * fetched them. They are no longer on the server, or the next synchronization deletes them there once they are gone here.
  */
 import { basename, extname } from 'node:path';
 import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
@@ -46,6 +46,13 @@ const NEXT = /^From /m;
 const HEAD_BYTES = 16 * 1024;
 /** Lines that mail servers write at the beginning of each letter which they deliver. */
 const DELIVERED = /^(Received|Return-Path|Delivered-To|X-Original-To): /im;
+/** How programs call the file of an appointment or a contact. */
+const ENTRY = /\.(ics|vcf)$/i;
+/** Its id, and the times at which it was changed. */
+const ENTRY_ID = /^UID[^:\n]*:(.*)/im;
+const CHANGED = /^(?:DTSTAMP|CREATED|LAST-MODIFIED|REV)[^:\n]*:(\d{4})-?(\d\d)-?(\d\d)T(\d\d):?(\d\d)/gim;
+/** An entry that was changed this long before its file was written came from elsewhere, such as the owner's phone. */
+const FROM_ELSEWHERE_MS = 60_000;
 
 /**
  * Of the files `taken`, which would be taken back: those that have got lines which are gone from the files `staying`.
@@ -262,7 +269,7 @@ export async function withOnlyLetters<File extends TwoVersions>(
  * which the letters can't be listed within a few seconds.
  */
 async function mailAmong<File extends TwoVersions>(files: File[]) {
-  const letters = files.filter(({ present }) => LETTER.test(present));
+  const letters = files.filter(({ present }) => LETTER.test(present) || ENTRY.test(present));
   const mailboxes: File[] = [];
   for (const file of files)
     if (!LETTER.test(file.present) && MAILBOX.test(file.present))
@@ -279,9 +286,15 @@ const isMailbox = (path: string) =>
 
 /** The ids of the received letters in one of a file's versions. A letter without an id has its header lines instead. */
 async function lettersIn({ present }: TwoVersions, version: string): Promise<string[]> {
-  if (LETTER.test(present)) {
+  const isEntry = ENTRY.test(present);
+  if (isEntry || LETTER.test(present)) {
     const beginning = await readBeginning(version, HEAD_BYTES).catch(() => Buffer.of());
-    return idsOf([beginning.toString('latin1')]);
+    const text = beginning.toString('latin1');
+    if (!isEntry) return idsOf([text]);
+    const entry = entryIn(text);
+    return version !== present || (await isFromElsewhere(entry, present))
+      ? [`${entry.id} ${entry.changed}`]
+      : [];
   }
   const found: string[] = [];
   let last = '';
@@ -300,4 +313,22 @@ function idsOf(letters: string[]): string[] {
     const [head = ''] = letter.slice(0, HEAD_BYTES).split(/\r?\n\r?\n/, 1);
     return DELIVERED.test(head) ? (/^Message-ID:\s*(\S+)/im.exec(head)?.[1] ?? head) : [];
   });
+}
+
+/** The id of an appointment or a contact, and when it was last changed; 0 if it doesn't say so. */
+function entryIn(text: string) {
+  const times = [...text.matchAll(CHANGED)].map(([, year, month, day, hour, minute]) =>
+    Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hour), Number(minute)),
+  );
+  return { id: ENTRY_ID.exec(text)?.[1]?.trim() ?? '', changed: Math.max(0, ...times) };
+}
+
+/**
+ * Whether an entry has come by a synchronization: if it were taken back here, the next one would do the same elsewhere.
+ * If the entry doesn't say when it was changed, its file's name tells, since such programs call the file by the id.
+ */
+async function isFromElsewhere({ id, changed }: ReturnType<typeof entryIn>, path: string) {
+  if (!changed) return id !== '' && basename(path).startsWith(id);
+  const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: 0 }));
+  return changed < mtimeMs - FROM_ELSEWHERE_MS;
 }

@@ -628,6 +628,26 @@ test('letters that an agent has fetched are asked about, but not those that it h
   expect(await asked()).toEqual([]);
 });
 
+test('appointments that came from the phone when an agent synchronized are asked about, but not its own', async () => {
+  const event = (id: number, changed: string, text = 'Mill') =>
+    `BEGIN:VEVENT\r\nUID:${id}\r\nDTSTAMP:${changed}\r\nSUMMARY:${text}\r\nEND:VEVENT\r\n`;
+  const [earlier, later] = ['20260102T080000Z', '20260103T080000Z'];
+  const now = new Date().toISOString().replace(/[-:]|\.\d+/g, '');
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    ...{ '1.ics': event(1, earlier), '2.ics': event(2, earlier), '3.ics': event(3, earlier) },
+  });
+  await agentRuns(() => {
+    fillFolder(folder, { '1.ics': event(1, earlier, 'Old mill'), '2.ics': event(2, later) });
+    renameSync(at('3.ics'), at('mill.ics'));
+    fillFolder(folder, { '4.ics': event(4, later), '5.ics': event(5, now) });
+  });
+  const plan = await planOf(await newest());
+  expect(plan.flatMap(({ rel, yours }) => (yours ? `${rel} ${yours}` : []))).toEqual([
+    '2.ics maybe',
+    '4.ics maybe',
+  ]);
+});
+
 test('pictures and documents keep the names that an agent gave them if the owner’s page or library knows them by these', async () => {
   const saved = {
     'page.html': 'IMG_1.jpg IMG_2.jpg old/mill.jpg',
