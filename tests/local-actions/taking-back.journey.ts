@@ -47,6 +47,23 @@ test("undo brings the earlier text back, and asks again before it replaces the o
   );
 });
 
+test('undo asks before it removes a task that an agent has moved out of a list with which the owner has gone on', async () => {
+  const { app, folder, rows } = await openWork({ 'tasks.txt': 'Call the mill\n', 'done.txt': '' });
+  const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: 'run', conversation_id: 'talk' };
+  const write = (name: string, content: string) => {
+    const payload = { path: join(folder, name), content, overwrite: true };
+    return app.platform.queueAction({ kind: 'write_file', payload, ...origin }).outcome;
+  };
+  await write('done.txt', 'x 2027-01-02 Call the mill\n');
+  await write('tasks.txt', '');
+  fillFolder(folder, { 'tasks.txt': 'Order rolls\n' });
+  await expect.poll(rows).toHaveLength(2);
+  const { id } = (await rows())[1]!;
+  expect(await app.qv2.activityUndo(id)).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await app.qv2.activityUndo(id, { force: true })).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ 'tasks.txt': 'Order rolls\n', 'done.txt': '' });
+});
+
 test('a restore takes back all a run did by files and by a command, and two restores are undone one by one', async () => {
   const saved = { 'notes.md': 'notes', 'old/list.csv': 'a,b', 'plan.md': 'plan' };
   const { app, folder, ask, rows } = await openWork(saved);

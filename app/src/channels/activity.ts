@@ -1,6 +1,7 @@
 /** The activity log: what agents did on this computer, with undo. */
-import { list, undo } from '../owner-files/activity-log.ts';
+import { list } from '../owner-files/activity-log.ts';
 import { withProgramsOf } from '../owner-files/files-in-use.ts';
+import { undoRow } from '../owner-files/undo-change.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';
@@ -14,7 +15,7 @@ export function registerActivityChannels() {
     }),
   }));
   answer('activity:undo', async (id, opts) =>
-    withProgramsOf(await undo(String(id), { force: Boolean(opts?.force) })),
+    withProgramsOf(await undoRow(String(id), { force: Boolean(opts?.force) })),
   );
   answer('activity:show', (path) => {
     shell.desktop.showInFolder(String(path)).catch((failure: Error) => {

@@ -67,6 +67,16 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
   });
 }
 
+/** Undoes a write by its row in the activity log; with `force` even if the owner's work may be lost with it. */
+export async function undoRow(id: string, { force = false } = {}): Promise<WorkUndone> {
+  const [row] = await log.newestRows(1, (other) => other.id === id);
+  const { owner_id = '', agent_id = '', conversation_id = '', saved_path } = row ?? {};
+  const whose = { owner: owner_id, agent: agent_id, conversation: conversation_id };
+  const file = saved_path && !force ? await changedFile(whose, saved_path) : undefined;
+  if (file && (await isNeeded(file, whose))) return { ok: false, reason: 'changed_beside' };
+  return log.undo(id, { force });
+}
+
 /**
  * Whether something else would be lost if the changes to this file were undone. The file may have an earlier version or
  * lines of files that the owner has changed since, or these may call it by its new name. It may have a letter that

@@ -8,7 +8,7 @@ import type {
   CommandOutput,
   PageViewed,
 } from '../records/action.ts';
-import type { ActivityQuery, ListedActivity, UndoAnswer } from '../records/activity.ts';
+import type { ActivityQuery, ListedActivity } from '../records/activity.ts';
 import type {
   AnswerReceipt,
   ApprovalState,
@@ -106,7 +106,7 @@ export const requests = {
   checkpointClear: asks<[], true>().on('checkpoints:clear'),
 
   activityList: asks<[opts?: ActivityQuery], { entries: ListedActivity[] }>().on('activity:list'),
-  activityUndo: asks<[id: string, opts?: { force?: boolean }], UndoAnswer>().on('activity:undo'),
+  activityUndo: asks<[id: string, opts?: { force?: boolean }], WorkUndone>().on('activity:undo'),
   activityShow: asks<[target: string], boolean>().on('activity:show'),
 
   workView: asksOfWork<[], WorkView>().on('work:view'),

@@ -2,7 +2,8 @@
 import { isUnderWay } from '../../../shared/under-way.ts';
 import { ACTION_KINDS, factsOf, isActionKind } from '../../../../shared/action-kinds.ts';
 import { cut } from '../../../../shared/cut.ts';
-import type { ListedActivity, UndoAnswer } from '../../../../shared/records/activity.ts';
+import type { ListedActivity } from '../../../../shared/records/activity.ts';
+import type { WorkUndone } from '../../../../shared/records/work.ts';
 import { kindPhrase, readableNodes } from '../../../approval-card/index.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { literal, panelRow, retire } from '../../../controls/panel-parts.ts';
@@ -15,7 +16,7 @@ import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { openAnewText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
-import { t } from '../../../words/lookup.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
 import { agentName } from '../../ground/place/index.ts';
 import { rowTitle } from './row-title.ts';
 import { statusLine } from './status-line.ts';
@@ -34,10 +35,10 @@ export function activityRow(first: ListedActivity, onChanged: () => void): LiveR
   if (subject) text.append(subjectLine(kind, subject));
   const status = text.appendChild(el('p', 'panel-row-line'));
 
-  function paintStatus(warns = false) {
-    status.classList.toggle('warn', warns);
+  function paintStatus(warning?: WordKey) {
+    status.classList.toggle('warn', warning !== undefined);
     status.classList.toggle('bad', entry.status === 'failed' && !entry.outcome_unknown);
-    localize(status, () => (warns ? t('activity_undo_changed') : statusLine(entry)));
+    localize(status, () => (warning ? t(warning) : statusLine(entry)));
   }
   paintStatus();
 
@@ -87,24 +88,30 @@ const withMode = (subject: string) =>
     t(mode === 'browser' ? 'control_mode_browser' : 'control_mode_computer'),
   );
 
-/** Undoes an action with one click. If the file has changed since, the row warns, and a second click confirms. */
-function undoButton(id: string, warn: (warns: boolean) => void, onUndone: () => void) {
+/** Undoes an action with one click. If the owner's work may be lost with it, the row warns, and a second click confirms. */
+function undoButton(id: string, warn: (warning?: WordKey) => void, onUndone: () => void) {
+  let warning: WordKey = 'activity_undo_changed';
   const control = el('button', 'activity-undo', () => t('undo'));
   const forced = secondClick(control, (armed) => {
     localize(control, () => t(armed ? 'activity_undo_force' : 'undo'));
     control.classList.toggle('danger', armed);
-    warn(armed);
+    warn(armed ? warning : undefined);
   });
 
   async function undo(force: boolean) {
-    let answer: UndoAnswer | undefined;
+    let answer: WorkUndone | undefined;
     await oneWrite(control, async () => (answer = await qv2.activityUndo(id, { force })), { marks: false });
     if (!answer) return;
     const open = answer.ok && answer.open_anew;
     if (open) sayWhy(control, () => openAnewText(open));
     if (answer.ok || answer.reason === 'already_undone') return onUndone();
     const { reason, detail } = answer;
-    if (reason === 'changed_since' && !force) return forced.arm();
+    const ask = (question: WordKey) => {
+      warning = question;
+      forced.arm();
+    };
+    if (reason === 'changed_beside') return ask('work_undo_doubtful');
+    if (reason === 'changed_since' && !force) return ask('activity_undo_changed');
     if (reason === 'io_error') return sayWhy(control, () => friendlyError(detail, 'err_file_unusable'));
     if (reason === 'disk_away') return sayWhy(control, () => t('restore_refused_disk_away'));
     sayWhy(control, () => t(`undo_refused_${reason}`));
