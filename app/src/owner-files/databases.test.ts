@@ -278,9 +278,10 @@ async function placeOnOtherDisk() {
 const hasOtherDisk = existsSync('/dev/shm') && statSync('/dev/shm').dev !== statSync(tmpdir()).dev;
 
 /** Starts a shop that isn't a child of this process, and returns its id. On SIGUSR1 it takes an order for rolls. */
-async function startShop(folder: string, mode = 'WAL'): Promise<number> {
+async function startShop(folder: string, mode = 'WAL', locks = 'NORMAL'): Promise<number> {
   const shop = `import sqlite3, signal, time
 shop = sqlite3.connect('shop.db', isolation_level=None)
+shop.execute('PRAGMA locking_mode=${locks}')
 shop.execute('PRAGMA journal_mode=${mode}')
 shop.execute('CREATE TABLE orders (name)')
 take = lambda *_: (shop.execute("INSERT INTO orders VALUES ('rolls')"), open('taken', 'w').close())
@@ -331,6 +332,32 @@ test.runIf(hasPython).each(waysBack.filter(([way]) => hasOtherDisk || !way.inclu
 
     const result = way === 'undo' ? undo(talk, at('shop.db'), { force: true }) : points.restore(point!.id);
     expect(await result).toMatchObject({ ok: true });
+    expect(ordersIn(folder)).toBe('bread rolls');
+  },
+);
+
+test.runIf(hasPython && process.platform === 'linux')(
+  'orders that a shop takes into a database that it keeps for itself come back unasked after an agent’s `sed -i`',
+  async () => {
+    const { folder, at } = await makePlace({ page: 'old' });
+    const pid = await startShop(folder, 'DELETE', 'EXCLUSIVE');
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync('/bin/sh', ['-c', 'sed -i s/bread/toast/ shop.db'], { cwd: folder });
+    await end?.();
+    process.kill(pid, 'SIGUSR1');
+    await expect.poll(() => existsSync(at('taken'))).toBe(true);
+    process.kill(pid);
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+
+    const [point] = await points.list();
+    const plan = await points.preview(point!.id);
+    const files = plan.ok ? plan.files : [];
+    expect(files.find(({ rel }) => rel === 'shop.db')).toEqual({
+      rel: 'shop.db',
+      does: 'replace',
+      seen: expect.any(String),
+    });
+    expect(await points.restore(point!.id, files)).toMatchObject({ ok: true });
     expect(ordersIn(folder)).toBe('bread rolls');
   },
 );

@@ -21,8 +21,10 @@ const SHORT_LIST = 13;
 /** Where a database says how it is changed, and what it says there if its changes go to a "-wal" file first. */
 const WAY_OF_WRITING = 18;
 const WAL = 2;
+/** The ending of the journal to which programs may write new rows first. */
+export const NEW_ROWS = '-wal';
 /** The endings of files beside the database that hold part of its data. */
-export const JOURNALS = ['-wal', '-journal'];
+export const JOURNALS = [NEW_ROWS, '-journal'];
 /** The ending of an index that the programs using the database share. These programs make a missing index again. */
 export const SHARED = '-shm';
 /** The endings of all files of a database, including the database itself. */
@@ -157,8 +159,6 @@ export async function usesWal(path: string): Promise<boolean> {
 
 /** The path of the database to which a journal belongs; empty if `path` doesn't end like a journal's. */
 export const besideJournal = (path: string) => (ENDING.test(path) ? path.replace(ENDING, '') : '');
-
-export const isJournal = (path: string) => JOURNALS.some((ending) => path.endsWith(ending));
 
 export async function differsInBytes(saved: string, present: string): Promise<boolean> {
   for (const ending of ['', ...JOURNALS])

@@ -5,7 +5,7 @@ import { sha256File, SMALL } from '../foundation/file-digest.ts';
 import { openLineLog } from '../foundation/line-log.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { parsed } from '../shared/json-text.ts';
-import { besideJournal, isDatabase, isJournal, JOURNALS } from './databases.ts';
+import { besideJournal, isDatabase, NEW_ROWS } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 
 const LARGEST_RECORD = 4 * 1024 * 1024;
@@ -217,13 +217,12 @@ function headOf(line: Buffer): Head | undefined {
   return end < 0 ? undefined : (parsed(`${line.toString('utf8', 0, end)}}`) as Head);
 }
 
-/** The present state of a file; null also for a link or a folder. A database includes its journals. */
+/** The present state of a file; null also for a link or a folder. A database includes `NEW_ROWS`. */
 export async function stateNow(path: string): Promise<FileState> {
   const found = await lstat(path).catch(() => undefined);
   if (!found?.isFile()) return null;
-  const journals = await Promise.all(JOURNALS.map((ending) => lstat(path + ending).catch(() => undefined)));
-  const present = journals.filter((journal) => journal !== undefined);
-  return present.length && (await isDatabase(path)) ? stateOfAll([found, ...present]) : stateOfAll([found]);
+  const journal = await lstat(path + NEW_ROWS).catch(() => undefined);
+  return journal && (await isDatabase(path)) ? stateOfBoth(found, journal) : stateOfBoth(found);
 }
 
 /** Adds to a larger file's state when the file last changed, if its date doesn't tell that. */
@@ -239,23 +238,26 @@ export async function isStill(path: string, state: FileState): Promise<boolean> 
 }
 
 export async function statesOf(folder: string, files: SurveyedFile[]): Promise<Map<string, FileState>> {
-  const all = new Map(files.map((file) => [file.rel, [file]]));
+  const all = new Map(files.map((file) => [file.rel, file]));
+  const journals = new Map<string, SurveyedFile>();
   for (const file of files) {
     const database = besideJournal(file.rel);
     if (!all.has(database) || !(await isDatabase(join(folder, database)))) continue;
     all.delete(file.rel);
-    if (isJournal(file.rel)) all.get(database)!.push(file);
+    if (file.rel === database + NEW_ROWS) journals.set(database, file);
   }
-  return new Map([...all].map(([rel, parts]) => [rel, stateOfAll(parts)]));
+  return new Map([...all].map(([rel, file]) => [rel, stateOfBoth(file, journals.get(rel))]));
 }
 
-/** Size and latest time of a file and its journals; empty journals don't count. */
-function stateOfAll([file, ...journals]: { size: number; mtimeMs: number }[]): FileState {
-  const parts = [file!, ...journals.filter(({ size }) => size > 0)];
-  return {
-    size: parts.reduce((sum, { size }) => sum + size, 0),
-    mtimeMs: Math.max(...parts.map(({ mtimeMs }) => mtimeMs)),
-  };
+type SizeAndTime = Pick<NonNullable<FileState>, 'size' | 'mtimeMs'>;
+
+/**
+ * Size and latest time of a file and its journal; an empty one doesn't count. Neither does a "-journal": it only has what
+ * a change has replaced, and a program that an agent has cut off from its database goes on writing it beside the new one.
+ */
+function stateOfBoth({ size, mtimeMs }: SizeAndTime, journal?: SizeAndTime): FileState {
+  if (!journal?.size) return { size, mtimeMs };
+  return { size: size + journal.size, mtimeMs: Math.max(mtimeMs, journal.mtimeMs) };
 }
 
 export function isSameState(a: FileState, b: FileState): boolean {

@@ -18,7 +18,7 @@ import {
 import { pathBelow } from '../foundation/real-path.ts';
 import { isBinaryFile } from '../foundation/text-file.ts';
 import type { Written } from '../foundation/written-by-ended.ts';
-import { isDatabase, JOURNALS } from './databases.ts';
+import { isDatabase, NEW_ROWS } from './databases.ts';
 import { fileSetOf } from './file-sets.ts';
 import type { SurveyedFile } from './folder-survey.ts';
 import { writtenByAnybody } from './held-files.ts';
@@ -61,7 +61,7 @@ export function changedWhileRunning(
   const changedAt = new Map(files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
   return (rel: string, among = steps) => {
     if (!changedAt.has(rel)) return true; // nothing tells when a file was deleted, not even the journal it has left
-    const at = Math.max(...['', ...JOURNALS].map((ending) => changedAt.get(rel + ending) ?? 0));
+    const at = Math.max(changedAt.get(rel)!, changedAt.get(rel + NEW_ROWS) ?? 0);
     const isLater = (time: number) => at > time + CLOCK_STEP_MS;
     if (timesOfLinks.has(at)) return true;
     return !among.every(
