@@ -12,6 +12,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  truncateSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -26,7 +27,7 @@ import { changes } from './conversation-changes.ts';
 import { undo } from './undo-change.ts';
 import { copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
-import { watchStep } from './step-watch.ts';
+import { lackedByPoints, watchStep } from './step-watch.ts';
 import { choose } from './work-places.ts';
 
 /** A shop that keeps its database open, takes an order for each line it reads, and answers with all orders. */
@@ -359,6 +360,36 @@ test.runIf(hasPython && process.platform === 'linux')(
     });
     expect(await points.restore(point!.id, files)).toMatchObject({ ok: true });
     expect(ordersIn(folder)).toBe('bread rolls');
+  },
+);
+
+test.runIf(hasPython && process.platform === 'linux').each([
+  ['open', 'DELETE'],
+  ['open', 'WAL'],
+  ['closed', 'DELETE'],
+])(
+  'a database too large for a restore point comes back if an agent deletes it, and isn’t called lost (%s, %s)',
+  async (state, mode) => {
+    const { folder, at } = await makePlace({ page: 'old' });
+    const pid = await startShop(folder, mode);
+    truncateSync(at('shop.db'), 300 * 1024 ** 2);
+    const close = async () => {
+      process.kill(pid);
+      await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    };
+    if (state === 'closed') await close();
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync('/bin/sh', ['-c', 'rm shop.db*'], { cwd: folder });
+    const isLacked = await lackedByPoints();
+    expect(isLacked(at('shop.db'))).toBe(false);
+    await end?.();
+    if (state === 'open') await close();
+    const [point] = await points.list();
+    const plan = await points.preview(point!.id);
+    expect(plan).toMatchObject({ ok: true, files: [{ rel: 'shop.db', does: 'recreate' }] });
+    expect(plan).not.toHaveProperty('lost');
+    expect(await points.restore(point!.id, plan.ok ? plan.files : [])).toMatchObject({ ok: true });
+    expect(ordersIn(folder)).toBe('bread');
   },
 );
 

@@ -207,6 +207,10 @@ export async function filledJournals(path: string): Promise<string[]> {
   return filled;
 }
 
+/** Whether the file is a database of which a plain copy may be of no use, since a program may be changing it. */
+export const isDatabaseAtWork = async (path: string) =>
+  (await isDatabase(path)) && ((await filledJournals(path)).length > 0 || (await isOpenAnywhere(path)));
+
 /** Moves the journals' data into the database's own file. Throws if a program prevents that. */
 export async function foldJournals(path: string) {
   if ((await filledJournals(path)).length && (await isDatabase(path))) await run('fold', [path]);

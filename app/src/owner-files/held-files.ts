@@ -194,6 +194,12 @@ export async function heldFacts(path: string, ending = '') {
   return found && { ino: found.ino, dev: found.dev, isElsewhere: found.nlink > others };
 }
 
+/** Whether the file with this second name was deleted, moved or replaced at `place`, and still has all that it had there. */
+export async function isApart(place: string, path: string): Promise<boolean> {
+  const [present, file] = [await lstat(place).catch(() => undefined), await heldFacts(path)];
+  return file !== undefined && !(present && fileId(present) === fileId(file));
+}
+
 /** Whether the file was deleted, and its disk only hides it until all programs have closed it. */
 async function isHidden(file: FileHandle): Promise<boolean> {
   const place = await readlink(nameOf(file)).catch(() => '');

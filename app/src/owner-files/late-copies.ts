@@ -10,7 +10,7 @@ import { chmod, lstat, mkdir, open, readFile, rename, rm, utimes } from '../foun
 import { makeTurns } from '../foundation/turns.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { roomForMore } from './coverage.ts';
-import { isDatabase } from './databases.ts';
+import { isDatabaseAtWork } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 import { addFiles } from './point-copies.ts';
 import { allPoints, laterCopy, readPoint, savedCopy, storeFolder } from './point-store.ts';
@@ -148,8 +148,7 @@ async function openMore(saving: Saving) {
   const next = saving.steps ? saving.waiting.splice(0, Math.max(0, mostOpen - countOpen)) : [];
   await fewAtOnce(2, next, async (file) => {
     const path = join(saving.folder, file.rel);
-    // a database may be in the middle of a change
-    const handle = (await isDatabase(path)) ? undefined : await open(path, 'r').catch(() => undefined);
+    const handle = (await isDatabaseAtWork(path)) ? undefined : await open(path, 'r').catch(() => undefined);
     if (!handle) return;
     countOpen++;
     saving.open.add({ file, handle, inode: (await handle.stat()).ino });

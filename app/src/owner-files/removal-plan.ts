@@ -27,7 +27,8 @@ export interface RemovalPlan {
   /** Repositories made after the restore point was taken. */
   repositories: string[];
   left_alone: number;
-  lost?: Uncovered;
+  /** What the restore point couldn't hold and has changed or disappeared since: see `lostPart`. */
+  lost: string[];
   remove_skipped?: RemovalBlock;
 }
 
@@ -43,7 +44,7 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const lost = await lostSince(target);
   if (!now.complete || !point.excluded_complete) {
     const remove_skipped = now.complete ? 'excluded_list_truncated' : 'folder_too_large_to_list';
-    return { remove: [], repositories: [], left_alone: unsaved.length, remove_skipped, ...lost };
+    return { remove: [], repositories: [], left_alone: unsaved.length, remove_skipped, lost };
   }
   const broughtBack = new Set(point.brought_back);
   // files that didn't fit into the point, and folders that couldn't be read then, whose files may be the owner's
@@ -69,7 +70,7 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const empty = now.emptyFolders.filter((rel) => !isInRepository(rel) && !wasUnseen(rel));
   remove.push(...(await newFolders(point, empty)));
   const come = await newFolders(point, now.repositories);
-  return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, ...lost };
+  return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, lost };
 }
 
 /**
@@ -91,17 +92,27 @@ async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> 
   return found;
 }
 
-/**
- * Files that the restore point couldn't hold and that have changed or disappeared since, and folders such as
- * `node_modules` that have disappeared: a tool can make them again, but a restore can't.
- */
-async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncovered }> {
+/** Files that the restore point couldn't hold and that have changed or disappeared since. */
+async function lostSince({ point, folder }: Restorable): Promise<string[]> {
   const lost: string[] = [];
   for (const rel of point.excluded ?? []) {
     const present = await lstat(join(folder, rel)).catch(() => undefined);
     if (!present || (present.isFile() && isAfter(present.ctimeMs, point.at_ms))) lost.push(rel);
   }
-  const names = namesOfFileSets(lost, point.excluded);
+  return lost;
+}
+
+/**
+ * What the owner is told of `lost` files, and of folders such as `node_modules` that have disappeared: a tool can make
+ * them again, but a restore can't. `newer` has the files that come back although the restore point lacks them.
+ */
+export async function lostPart(
+  { point, folder }: Restorable,
+  lost: string[],
+  newer: ReadonlyMap<string, string>,
+): Promise<{ lost?: Uncovered }> {
+  const left = lost.filter((rel) => !newer.has(rel) && !newer.has(databaseBeside(rel)));
+  const names = namesOfFileSets(left, point.excluded);
   for (const rel of point.remade ?? []) if (!(await isThere(join(folder, rel)))) names.push(rel);
   const uncovered = uncoveredPart(names, point.excluded_complete);
   return uncovered ? { lost: uncovered } : {};

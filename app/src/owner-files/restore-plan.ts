@@ -16,7 +16,7 @@ import { isOwnedSo, mayDate } from './other-owners.ts';
 import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
 import { ownersChanges, type OwnersChanges, type OwnersWork } from './owners-changes.ts';
 import { ownedAs, savedCopy, type Difference } from './point-store.ts';
-import { planRemoval, amongUnsavedSets } from './removal-plan.ts';
+import { planRemoval, amongUnsavedSets, lostPart } from './removal-plan.ts';
 import { isOfCommits } from './repositories.ts';
 import type { Restorable } from './restorable.ts';
 import {
@@ -44,7 +44,7 @@ export async function planRestore(
   isWanted: (rel: string, comesNewer: boolean) => boolean = () => true,
 ) {
   const { point, folder } = target;
-  const { remove, repositories, ...plan } = await planRemoval(target);
+  const { remove, repositories, lost, ...plan } = await planRemoval(target);
   const journals = await journalsAmong([...point.manifest, ...remove], target);
   const databases = new Set(journals.values());
   const ofNew = await journalsOfNew(remove, folder);
@@ -88,9 +88,11 @@ export async function planRestore(
   const newlyGone = new Set<string>();
   for (const place of point.only ? [] : owners.gone) {
     const rel = pathBelow(folder, place);
-    if (isSaved.has(rel) || target.isAway(rel) || isInUnsavedSet(rel) || (await isThere(place))) continue;
+    if (isSaved.has(rel) || target.isAway(rel) || (await isThere(place))) continue;
     const { deleted } = await owners.of(place, '');
-    if (deleted && (await isThere(deleted))) newlyGone.add(rel);
+    // the copy of a database has its journal beside it, but other sets may lack files
+    if (!deleted || (isInUnsavedSet(rel) && !(await isDatabase(deleted)))) continue;
+    if (await isThere(deleted)) newlyGone.add(rel);
   }
   for (const rel of newlyGone) differing.push({ rel, does: 'recreate' });
   const ownDates = new Set<string>();
@@ -229,7 +231,15 @@ export async function planRestore(
   /** Whether the owner's newer files come back into this new, still empty folder: then it isn't removed. */
   const isNeeded = ({ rel, does }: PlannedFile) =>
     does === 'remove' && filled.has(rel) && lstatSync(join(folder, rel))?.isDirectory();
-  return { ...plan, files: planned.filter((file) => !isNeeded(file)), databases, newer, ownModes, ownDates };
+  return {
+    ...plan,
+    ...(await lostPart(target, lost, newer)),
+    files: planned.filter((file) => !isNeeded(file)),
+    databases,
+    newer,
+    ownModes,
+    ownDates,
+  };
 }
 
 /**

@@ -35,7 +35,7 @@ import {
   type SurveyedFile,
   type SurveyedLink,
 } from './folder-survey.ts';
-import { close, copyDeleted, reconnectPrograms } from './held-files.ts';
+import { close, copyDeleted, isApart, reconnectPrograms } from './held-files.ts';
 import { furtherNamesAmong, joinedSince } from './joined-files.ts';
 import { keepVersions, keptVersion, rewrittenAmong } from './kept-versions.ts';
 import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
@@ -152,12 +152,16 @@ export function pointsOfSteps(): Set<string> {
  */
 export async function lackedByPoints(): Promise<(place: string) => boolean> {
   const lacking = new Set<string>();
-  for (const { folder, running, kept } of watched.values()) {
+  for (const { folder, running, kept, held } of watched.values()) {
     for (const step of running) {
       for (const id of pointsOf(step)) await saveEndangered(id);
       const { excluded = [] } = (await readPoint(step.again ?? '')) ?? (await readPoint(step.point)) ?? {};
-      for (const rel of excluded)
-        if (!(await isThere(kept.get(rel)?.path ?? ''))) lacking.add(join(folder, rel));
+      for (const rel of excluded) {
+        const place = join(folder, rel);
+        const isKept =
+          (await isThere(kept.get(rel)?.path ?? '')) || (await isApart(place, held.get(rel) ?? ''));
+        if (!isKept) lacking.add(place);
+      }
     }
   }
   return (place) => lacking.has(place);
