@@ -14,6 +14,7 @@ import type { Uncovered } from '../shared/records/restore.ts';
 import { madeByTools } from './made-by-tools.ts';
 import { includesOthersWork } from './agents-changes.ts';
 import { realFolder } from './deleted-folder.ts';
+import { needsOneName } from './open-files.ts';
 import { noteChanged } from './point-store.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
@@ -72,7 +73,7 @@ export async function uncoveredBefore(
 async function saveAndWatch(
   folder: string,
   origin: ActionOrigin,
-  { kind, goes_on }: PolicyRequest,
+  { kind, goes_on, command }: PolicyRequest,
   { isOther = false } = {},
 ) {
   const beganAt = Date.now();
@@ -84,7 +85,12 @@ async function saveAndWatch(
   if (point && !PROGRAM_KINDS.has(kind)) await noteChanged([point.id]);
   if (!PROGRAM_KINDS.has(kind) || (isOther && !point?.covered)) return undefined;
   const { owner_id = '' } = loadConfig();
-  const who = { owner_id, conversation_id: origin.conversation_id, goesOn: goes_on };
+  const who = {
+    owner_id,
+    conversation_id: origin.conversation_id,
+    goesOn: goes_on,
+    needsOneName: needsOneName(command),
+  };
   const isNew = point && point.at_ms >= beganAt;
   return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {
     // if the restore point is from an earlier action and the owner has worked in the folder since, takes another one

@@ -48,12 +48,16 @@ interface HeldFiles {
   timesOfLinks: Set<number>;
 }
 
-/** Gives a file the second name `path`. A database's journal gets one too: nothing would move its data any more. */
-export async function hold(place: string, path: string): Promise<boolean> {
+/**
+ * Gives a file the second name `path`. A database's journal gets one too: nothing would move its data any more. With
+ * `isNamed` false the app only keeps the file open, as it does on another disk.
+ */
+export async function hold(place: string, path: string, isNamed = true): Promise<boolean> {
   const endings = (await isDatabase(place)) ? ['', ...BESIDE] : [''];
   const parts = new Map<string, FileHandle>();
   for (const ending of endings) {
-    const isLinked = await link(place + ending, path + ending).then(
+    const linking = isNamed ? link(place + ending, path + ending) : Promise.reject(new Error('not wanted'));
+    const isLinked = await linking.then(
       () => true,
       () => false,
     );
@@ -66,6 +70,9 @@ export async function hold(place: string, path: string): Promise<boolean> {
   else for (const file of parts.values()) await file.close();
   return true;
 }
+
+/** Whether the app only keeps the file open. */
+export const isOnlyOpen = (path: string) => openFiles.has(path);
 
 /** Gives up a file's second name. */
 export async function letGo(path: string) {

@@ -5,8 +5,10 @@ import { isOnNetwork } from '../foundation/mounts.ts';
 import { openToOthers } from '../foundation/other-accounts.ts';
 import { ownersOpenFiles, ownersWriters } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
+import { commandsIn } from '../permissions/command-line.ts';
+import { programName } from '../permissions/programs.ts';
 import { besideJournal, isDatabase } from './databases.ts';
-import { heldFacts, hold, keepDeleted, letGo, noteTimes } from './held-files.ts';
+import { heldFacts, hold, isApart, isOnlyOpen, keepDeleted, letGo, noteTimes } from './held-files.ts';
 import { laterCopy } from './point-store.ts';
 import { stateNow, type FileChange } from './step-changes.ts';
 import type { Watched } from './watched-folder.ts';
@@ -17,8 +19,27 @@ import type { Watched } from './watched-folder.ts';
  */
 export const MOST_SHARED = 100;
 
-/** Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. */
-export async function holdOpenFiles(it: Watched, point: string) {
+/** Programs that refuse to pack or unpack a file with a second name, as `programName` gives them. */
+const NEED_ONE_NAME = new Set(
+  'gzip gunzip bzip bunzip pbzip lbzip xz unxz lzma unlzma compress uncompress'.split(' '),
+);
+
+/** Whether a command names such a program. */
+export const needsOneName = (command = '') =>
+  commandsIn(command).some(({ words }) => words.some(({ text }) => NEED_ONE_NAME.has(programName(text))));
+
+/**
+ * Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. With
+ * `isNamed` false they are only kept open, also those that have got such a name for other commands that still run.
+ */
+export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean) {
+  for (const [rel, path] of isNamed ? [] : it.held) {
+    const [place, open] = [join(it.folder, rel), laterCopy(point)];
+    if (isOnlyOpen(path) || (await isApart(place, path)) || !(await hold(place, open, false))) continue;
+    it.held.set(rel, open);
+    await letGo(path);
+    await noteTimes(place, it.timesOfLinks);
+  }
   const shared: string[] = [];
   // in a folder on another computer, accounts have other numbers, so nothing tells whose programs could have a file open
   const mostShared = isOnNetwork(it.folder) ? 0 : MOST_SHARED;
@@ -29,7 +50,7 @@ export async function holdOpenFiles(it: Watched, point: string) {
     if (it.held.has(rel) || besideJournal(rel) || !(await stateNow(place))) continue;
     const path = laterCopy(point);
     await mkdir(dirname(path), { recursive: true });
-    if (await hold(place, path)) it.held.set(rel, path);
+    if (await hold(place, path, isNamed)) it.held.set(rel, path);
     await noteTimes(path, it.timesOfLinks);
   }
 }

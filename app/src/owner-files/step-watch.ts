@@ -92,7 +92,7 @@ export const unfinishedSteps = {
  */
 export async function watchStep(
   folder: string,
-  who: Pick<Step, 'owner_id' | 'conversation_id' | 'goesOn'>,
+  who: Pick<Step, 'owner_id' | 'conversation_id' | 'goesOn' | 'needsOneName'>,
   point?: { id: string; at_ms: number; isNew?: boolean },
   saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,
 ): Promise<() => Promise<void>> {
@@ -271,7 +271,7 @@ async function begin(
   it.doubtful.clear();
   const younger = { ...found, files: [...found.files, ...touched] };
   if (step.point) await keepVersions(it, step.point, younger.files);
-  if (step.point) await holdOpenFiles(it, step.point);
+  if (step.point) await holdOpenFiles(it, step.point, !step.needsOneName);
   if (isNew || !it.newest) it.newest = step.point;
   if (it.newest !== step.point) step.again = it.newest;
   for (const id of pointsOf(step)) await saveRest(id);

@@ -29,6 +29,8 @@ export interface Step {
   sawOthers?: true;
   /** The command was started to go on in the background, as servers do. */
   goesOn?: boolean | undefined;
+  /** The command packs files with a program that refuses those with a second name; see `Watched.held`. */
+  needsOneName?: boolean;
   /**
    * The command's first moments are over and it goes on in the background, or it has ended and left processes running.
    * From then on, changes may be anybody's.
