@@ -4,8 +4,9 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-/** How much of a line's letters and digits, counted in whole words, another line must have. */
+/** How much of one line's letters and digits, counted in whole words, the other must have, and at least how many. */
 const SHARE = 0.7;
+const FEWEST = 7;
 /** A line is found by its rarest words, unless they are as short as this. */
 const TOO_SHORT = 2;
 const WORDS_FOR_FINDING = 3;
@@ -21,6 +22,8 @@ export type FindAlike = (line: string) => string | undefined;
 interface Entry {
   line: string;
   words: string[];
+  /** The number of letters and digits in all words. */
+  length: number;
 }
 
 const wordsOf = (line: string) => new Set(line.match(WORD));
@@ -32,7 +35,7 @@ export async function finderOfAlike(lines: Iterable<string>): Promise<FindAlike>
   await inTurns(lines, (line) => {
     const words = [...wordsOf(line)];
     for (const word of words) counts.set(word, (counts.get(word) ?? 0) + 1);
-    entries.push({ line, words });
+    entries.push({ line, words, length: lengthOf(words) });
   });
   const byWord = new Map<string, Entry[]>();
   await inTurns(entries, (entry) => {
@@ -47,9 +50,11 @@ export async function finderOfAlike(lines: Iterable<string>): Promise<FindAlike>
   return (line) => {
     let [found, most]: [string | undefined, number] = [undefined, SHARE];
     const words = byWord.size ? wordsOf(line) : new Set<string>();
+    const length = lengthOf(words);
     for (const word of words)
       for (const entry of byWord.get(word) ?? []) {
-        const share = shareAmong(words, entry.words);
+        const shared = lengthOf(entry.words.filter((each) => words.has(each)));
+        const share = shared < FEWEST ? 0 : shared / Math.min(length, entry.length);
         if (share >= most) [found, most] = [entry.line, share];
       }
     return found;
@@ -64,13 +69,10 @@ export async function withoutAlike(lines: string[], others: string[]): Promise<s
   return lines.filter((line) => !found.has(line));
 }
 
-function shareAmong(known: Set<string>, words: string[]): number {
-  let [all, shared] = [0, 0];
-  for (const word of words) {
-    all += word.length;
-    if (known.has(word)) shared += word.length;
-  }
-  return shared / all;
+function lengthOf(words: Iterable<string>): number {
+  let length = 0;
+  for (const word of words) length += word.length;
+  return length;
 }
 
 async function inTurns<Item>(items: Iterable<Item>, work: (item: Item) => void) {

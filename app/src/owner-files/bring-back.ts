@@ -29,6 +29,7 @@ import {
   type WorkCopy,
 } from './place-record.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
+import { withMovedLines } from './only-copies.ts';
 import { namedAnew } from './renamed-files.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
@@ -112,8 +113,9 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 }
 
 /**
- * The files deleted in the copy that the folder still needs. A page there may stay as it is, for example, and show a
- * picture that the copy's version of the page no longer shows.
+ * The files that have to stay as they are in the folder because others stay. A page there may still show a picture that
+ * was deleted in the copy, for example. Or the agent has moved lines from one file to another, and only the one without
+ * them would be brought.
  */
 async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { copy, folder }: Bringing) {
   const keyOf = (rel: string, version: Version) => `${basename(rel)} ${version}`;
@@ -122,8 +124,15 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { co
   const deleted = wanted
     .filter(({ inCopy }) => inCopy === undefined)
     .map(({ rel, inFolder }) => ({ from: moved.get(keyOf(rel, inFolder)) ?? '', to: rel }));
-  const versions = staying.map(({ rel }) => ({ present: join(folder, rel), saved: join(copy.path, rel) }));
-  return new Set((await namedAnew(deleted, versions, folder)).map(({ to }) => to));
+  const versionsOf = ({ rel }: CopyChange) => ({
+    rel,
+    present: join(folder, rel),
+    saved: join(copy.path, rel),
+  });
+  const versions = staying.map(versionsOf);
+  const named = await namedAnew(deleted, versions, folder);
+  const shortened = await withMovedLines(wanted.map(versionsOf), versions);
+  return new Set([...named.map(({ to }) => to), ...shortened.map(({ rel }) => rel)]);
 }
 
 async function removeOne({ whose, copy, folder }: Bringing, change: CopyChange): Promise<Discarded> {

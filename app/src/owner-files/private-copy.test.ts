@@ -210,6 +210,18 @@ test('a picture that the copy has renamed stays also under the name by which the
   expect(readFolder(folder)).toMatchObject({ page: 'IMG_1.jpg old/mill.jpg, new!', ...owners });
 });
 
+test('a task stays in its list if the list to which the copy has moved it stays out', async () => {
+  const { folder } = await makePlace({ tasks: 'Call the mill\nOrder rolls\n', done: '', note: 'old' });
+  const { path } = await openCopy(talk);
+  fillFolder(path, { tasks: 'Order rolls\n', done: 'x 2027-01-02 Call the mill\n', note: 'by Maya' });
+  fillFolder(folder, { done: 'x 2027-01-02 Paint the oven\n' });
+  expect(await bringBack(talk)).toMatchObject({
+    done: ['note'],
+    failed: [expect.stringContaining('tasks: ')],
+    both: ['done'],
+  });
+});
+
 test('pages that the copy has numbered anew stay where a page of the owner’s keeps one of them out', async () => {
   const { folder } = await makePlace({ 1: 'cover', 2: 'prices', 3: 'recipes', 4: 'hours' });
   const { path } = await openCopy(talk);
