@@ -55,10 +55,19 @@ export interface Holder {
   hasOld: boolean;
 }
 
+/**
+ * The places of files that were deleted since, by `fileId`. The system only tells by which name they were deleted, and
+ * somebody may have renamed them before, as when a log is packed.
+ */
+export type FormerPlaces = ReadonlyMap<string, string>;
+
 /** The programs that have these files open, by path. Empty on other systems than Linux. */
-export async function holdersOf(files: Iterable<string>): Promise<Map<string, Holder[]>> {
+export async function holdersOf(
+  files: Iterable<string>,
+  formerPlaces: FormerPlaces = new Map(),
+): Promise<Map<string, Holder[]>> {
   const wanted = new Set(files);
-  const holders = await holdersAmong(wanted, openFilesOf);
+  const holders = await holdersAmong(wanted, openFilesOf, formerPlaces);
   const isOwn = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.uid === process.getuid?.();
   const others = [...wanted].filter((file) => !holders.has(file) && quietly(() => isOwn(file), false));
   // searches the memory lists of all programs, which takes a second, only for files that a program may be writing
@@ -80,12 +89,17 @@ export async function isOpenAnywhere(file: string): Promise<boolean> {
   return holders.some(({ hasOld }) => !hasOld) || (await openForWriting([file])).size > 0;
 }
 
-async function holdersAmong(wanted: Set<string>, filesOf: (pid: string) => OpenFile[]) {
+async function holdersAmong(
+  wanted: Set<string>,
+  filesOf: (pid: string) => OpenFile[],
+  formerPlaces: FormerPlaces = new Map(),
+) {
   const holders = new Map<string, Holder[]>();
   for await (const pid of wanted.size ? runningPrograms() : []) {
     if (Number(pid) === process.pid) continue;
-    for (const { path: open, facts } of filesOf(pid)) {
-      const itself = wanted.has(open) ? open : open.replace(DELETED, '');
+    for (const { path: open, facts, id } of filesOf(pid)) {
+      const former = formerPlaces.size && DELETED.test(open) ? formerPlaces.get(id?.() ?? '') : undefined;
+      const itself = former ?? (wanted.has(open) ? open : open.replace(DELETED, ''));
       const path = wanted.has(itself) ? itself : lockedBy(itself);
       if (!wanted.has(path)) continue;
       const flags = flagsOf(facts());
@@ -160,10 +174,14 @@ export const fileId = ({ dev, ino }: Pick<Stats, 'dev' | 'ino'>) => `${dev} ${in
  */
 export async function ownersWriters(
   files: Iterable<string>,
-  { before, isDeleted = false }: { before?: WrittenSoFar; isDeleted?: boolean } = {},
+  {
+    before,
+    isDeleted = false,
+    formerPlaces,
+  }: { before?: WrittenSoFar; isDeleted?: boolean; formerPlaces?: FormerPlaces } = {},
 ) {
   const writers = new Map<string, string[]>();
-  for (const [file, holders] of await holdersOf(files)) {
+  for (const [file, holders] of await holdersOf(files, formerPlaces)) {
     const isOwners = ({ pid, writes, hasOld }: Holder) =>
       writes && hasOld === isDeleted && before?.get(pid) !== writtenBy(pid) && isOfOwner(pid);
     const names = new Set(holders.filter(isOwners).map(({ program }) => program));

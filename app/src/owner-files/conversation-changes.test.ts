@@ -791,7 +791,7 @@ function openEditor(folder: string, opens = '') {
   onTestFinished(() => void process.kill(Number(editor)));
 }
 
-test.runIf(process.platform === 'linux').each(['deletes', 'replaces'])(
+test.runIf(process.platform === 'linux').each(['deletes', 'replaces', 'packs'])(
   'a recording that an agent %s comes back whole, and a download that ends meanwhile stays',
   async (doing) => {
     const { folder, at } = await makePlace({ page: 'old' });
@@ -806,8 +806,10 @@ test.runIf(process.platform === 'linux').each(['deletes', 'replaces'])(
     await expect.poll(() => readFolder(folder)['talk']).toBe('begun\n');
     await agentRuns(folder, async () => {
       fillFolder(folder, { page: 'by Maya' });
-      if (doing === 'deletes') rmSync(at('talk'));
-      else renameSync(at('page'), at('talk'));
+      if (doing === 'packs') renameSync(at('talk'), at('talk.1'));
+      if (doing === 'replaces') renameSync(at('page'), at('talk'));
+      else rmSync(at(doing === 'packs' ? 'talk.1' : 'talk'));
+      if (doing === 'packs') fillFolder(folder, { talk: '' });
       process.kill(pid, 'SIGUSR1');
       await expect.poll(() => existsSync(at('film'))).toBe(true);
     });

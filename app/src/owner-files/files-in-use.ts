@@ -3,7 +3,14 @@ import { basename, dirname, join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
-import { holdersOf, ownersWriters, startedWith, type Holder } from '../foundation/programs-using-files.ts';
+import {
+  fileId,
+  holdersOf,
+  ownersWriters,
+  startedWith,
+  type FormerPlaces,
+  type Holder,
+} from '../foundation/programs-using-files.ts';
 import type { InUse, PlannedFile } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS, SHARED, usesWal } from './databases.ts';
 import { savedCopy, type Saved } from './point-store.ts';
@@ -37,7 +44,7 @@ export async function waysBack(
     savedCopy(point.id, rel),
   );
   for (const [rel, closeFirst] of writersOf) ways.set(rel, { closeFirst });
-  const holders = await holdersOf(rels.flatMap(partsOf));
+  const holders = await holdersOf(rels.flatMap(partsOf), await placesOfHeld(point.at_ms));
   for (const rel of holders.size ? rels : []) {
     if (ways.has(rel)) continue;
     const isOne = await isDatabase(savedCopy(point.id, rel));
@@ -75,6 +82,17 @@ export async function waysBack(
   ))
     ways.set(rel, 'database');
   return ways;
+}
+
+/** Where files were that agents have deleted or replaced since the time `since`, while a program had them open. */
+export async function placesOfHeld(since: number): Promise<FormerPlaces> {
+  const places = new Map<string, string>();
+  for (const { folder, files } of await changesSince(since, () => true))
+    for (const { rel, held } of files) {
+      const facts = held && (await heldFacts(held.path));
+      if (facts && !facts.isElsewhere) places.set(fileId(facts), join(folder, rel));
+    }
+  return places;
 }
 
 /** Returns a test: whether an agent has moved a file here since the restore point, while a program had it open. */

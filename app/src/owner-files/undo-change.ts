@@ -22,6 +22,7 @@ import { changedFile, isOther } from './changed-lines.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { restoredTogether } from './file-sets.ts';
+import { placesOfHeld } from './files-in-use.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { lostRefs } from './lost-refs.ts';
 import { markAt, modeIn } from './marks.ts';
@@ -242,7 +243,9 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   else {
     // a program may still be writing to the deleted or replaced file, and its text would be lost; when the program has
     // closed the file, `before` has all of the text
-    if (!was || file.wasOpen) refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
+    const formerPlaces = await placesOfHeld(0);
+    if (!was || file.wasOpen || [...formerPlaces.values()].includes(place))
+      refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true, formerPlaces }));
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
