@@ -186,22 +186,28 @@ export function versionsIn({ point, folder }: Saved, newer: ReadonlyMap<string, 
 }
 
 /**
- * Offers to bring back files whose names are taken by others since an agent deleted them: a scanner, for example, numbers
- * its files anew. They would come back as "scan (2).pdf". The owner is asked, since the other file may also be the same
- * one made again, such as a page of a website. Those in `unsure` come back unasked, since they may be the owner's
- * latest. Leaves out files whose content stays under another name.
+ * Brings back files whose names are taken by others since an agent deleted them: "scan.pdf", for example, comes back as
+ * "scan (2).pdf". Also if the agent has joined scans into one file, as the restore removes that. The owner is asked about
+ * those in `isOptional`, and about files that stay elsewhere as an agent has moved and then changed them. Leaves out files
+ * whose content stays under another name.
  */
-export async function offerBeside(
+export async function bringBeside(
   { point, folder }: Restorable,
   files: PlannedFile[],
   {
     newer,
     displaced,
-    unsure,
-  }: { newer: Map<string, string>; displaced: ReadonlyMap<string, string>; unsure: ReadonlySet<string> },
+    isOptional,
+    owners,
+  }: {
+    newer: Map<string, string>;
+    displaced: ReadonlyMap<string, string>;
+    isOptional: ReadonlySet<string>;
+    owners: OwnersChanges;
+  },
 ) {
   const isSaved = new Set(point.manifest);
-  const staying = displaced.size ? files.filter(({ does, yours }) => does === 'remove' && yours) : [];
+  const staying = displaced.size ? files.filter(({ does, yours }) => does !== 'recreate' && yours) : [];
   const sizes = new Map(staying.map(({ rel }) => [rel, lstatSync(join(folder, rel))?.size]));
   const digestOf = digestsOnce();
   for (const [rel, copy] of displaced) {
@@ -221,7 +227,12 @@ export async function offerBeside(
     if (known >= 0) files.splice(known, 1); // an earlier restore has brought it back already
     if ((await isThere(join(folder, beside))) || (await anyOf(alike, hasContent))) continue;
     newer.set(beside, copy);
-    files.push({ rel: beside, does: 'recreate', seen: '', ...(!unsure.has(rel) && { yours: 'maybe' }) });
+    const isAsked =
+      isOptional.has(rel) ||
+      (await anyOf(staying, ({ rel: other, does }) =>
+        does === 'remove' ? owners.hadContentOf([copy], join(folder, other)) : Promise.resolve(false),
+      ));
+    files.push({ rel: beside, does: 'recreate', seen: '', ...(isAsked && { yours: 'maybe' }) });
   }
 }
 

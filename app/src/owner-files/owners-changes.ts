@@ -50,10 +50,15 @@ export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsur
   /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
   moved?: string[];
   /**
-   * A copy of an earlier version that can't come back under its name, since work of the owner has the name: a new file
-   * that the owner made after an agent had deleted the old one, or a newer version that an agent had changed too.
+   * A copy of the file as an agent deleted it, if the owner has made another one under its name since: a scanner, for
+   * example, numbers its files anew.
    */
   displaced?: string;
+  /**
+   * A copy of an earlier version that the owner may also want, beside the one that has the name: an agent had changed the
+   * file before the owner went on with it, or may not have been the one that deleted it.
+   */
+  earlier?: string;
   /** The owner's program had the file open when an agent's began, and closed it before that one ended. */
   wasClosed?: boolean;
 }
@@ -206,8 +211,14 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
     const moved: string[] = [];
-    /** `gone` is a copy of the file as an agent deleted it. It becomes `displaced` if the owner uses the name again. */
-    let [gone, displaced] = ['', ''];
+    /** A copy of the file as it was deleted. `isSure`: by an agent. */
+    let gone = { copy: '', isSure: false };
+    let [displaced, earlier] = ['', ''];
+    /** Notes that the owner uses a deleted file's name again. */
+    function displace() {
+      if (gone.isSure) displaced ||= gone.copy;
+      else earlier ||= gone.copy;
+    }
     let isMixed = false;
     /**
      * The agent's deletion of the file, if all that came after it is an empty file or database: a shop's program makes
@@ -236,7 +247,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         (wasWritten && known.findLast(({ digest }) => digest)) ??
         (await deletionBefore(was));
       if (isBack) {
-        gone = '';
+        gone = { copy: '', isSure: false };
         isMixed = false;
         if (!before) replaced.push(was);
         const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
@@ -247,13 +258,13 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         continue;
       }
       if (!before) {
-        if (known.at(-1)?.state === null) displaced ||= gone;
+        if (known.at(-1)?.state === null) displace();
         known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
       }
       const isGone = now.state === null;
       if (isGone && before.wasGone && !wasOpen) {
         known.push((left = { ...now, yours: before.wasGone }));
-        gone = '';
+        gone = { copy: '', isSure: false };
         continue;
       }
       // if a program went on writing to the replaced file, the owner's latest work is there, not in the agent's file
@@ -266,8 +277,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const isUnsure = hadWork ? before.yours === 'maybe' && !held : before.isUnsure;
       const owners = before.yours && last;
       if (owners) moved.push(owners);
-      if (isGone) gone = beside ? '' : deleted || saved;
-      if (isGone && deleted && isMixed) displaced ||= saved;
+      if (isGone) gone = { copy: deleted || saved, isSure: !beside };
+      if (isGone && deleted && isMixed) earlier ||= saved;
       left = {
         ...now,
         yours: yours ?? (beside ? 'maybe' : undefined),
@@ -283,8 +294,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const state = found && (await stateNow(place));
     const present = state ? { state: { ...state, ctimeMs: found.ctimeMs }, copy: place } : { state: null };
     const version = (await find(present)) ?? (await deletionBefore(present));
-    if (!version && known.at(-1)?.state === null) displaced ||= gone;
-    return { ...(version ?? { yours: 'yes', deleted: wentOn }), moved, displaced, wasClosed };
+    if (!version && known.at(-1)?.state === null) displace();
+    return { ...(version ?? { yours: 'yes', deleted: wentOn }), moved, displaced, earlier, wasClosed };
   }
 
   async function ownMode(place: string, mode: number): Promise<number | undefined> {

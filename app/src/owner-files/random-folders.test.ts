@@ -338,6 +338,11 @@ async function tryOut(trial: Trial<Happens>) {
     await passTime();
   }
 
+  /** Whether a file has come back under a name such as "a (2)", since another has its own by now, and is nowhere else. */
+  const isBeside = (path: string, after: Tree) =>
+    /\(\d+\)/.test(path) &&
+    [...after].every(([other, { text }]) => other === path || text !== after.get(path)?.text);
+
   /** Compares the folder with what is expected after the restore of a point. */
   function judgeRestore({ id, folder: place }: { id: string; folder: string }, before: Tree, after: Tree) {
     const base = pathBelow(folder, place);
@@ -354,6 +359,7 @@ async function tryOut(trial: Trial<Happens>) {
       const wanted = touched.size && isInside ? tree.get(path) : before.get(path);
       const now = after.get(path);
       if (isSame(now, wanted)) continue;
+      if (!before.has(path) && isBeside(path, after)) continue;
       const hasFiles = (there: Tree) => [...there.keys()].some((other) => other.startsWith(`${path}/`));
       if (isFolder(now) && !wanted && hasFiles(after)) continue;
       // a folder that had files comes back only with one of them, and goes with an agent's file

@@ -230,39 +230,39 @@ test('what an agent has made of a film too large to save is asked about', async 
   expect(await undo(talk, at('films.txt'))).toMatchObject({ ok: true });
 });
 
-test('a file that an agent deleted can come back beside the one that has its name now', async () => {
+test('scans that an agent joined come back, also beside a new one that has the name of the first', async () => {
   const { folder, at, agentRuns, planOf, newest } = await setUp({
     'scan 1.pdf': 'contract',
     'scan 2.pdf': 'plan',
+    'scan 3.pdf': 'page 2',
   });
   await agentRuns(() => {
-    rmSync(at('scan 1.pdf'));
+    for (const name of ['scan 1.pdf', 'scan 3.pdf']) rmSync(at(name));
+    fillFolder(folder, { 'joined.pdf': 'two pages' });
     renameSync(at('scan 2.pdf'), at('plan.pdf'));
   });
   fillFolder(folder, { 'scan 1.pdf': 'invoice', 'scan 2.pdf': 'receipt' });
   const since = readFolder(folder);
   const id = await newest();
-  const told = async () => (await planOf(id)).map(({ rel, yours }) => [rel, yours]);
-  const owners = [
-    ['plan.pdf', 'maybe'],
-    ['scan 1.pdf', 'yes'],
-    ['scan 2.pdf', 'yes'],
-  ];
-  const beside = 'scan 1 (2).pdf';
-  expect(await told()).toEqual([owners[0], [beside, 'maybe'], ...owners.slice(1)]);
-  const confirmed = (await planOf(id)).map(({ rel, seen }) => ({
-    rel,
-    seen,
-    ...(rel !== beside && { keep: true as const }),
-  }));
+  const owners = ['plan.pdf maybe', 'scan 1.pdf yes', 'scan 2.pdf yes'];
+  const told = async () => (await planOf(id)).map(({ rel, yours = '' }) => `${rel} ${yours}`.trim());
+  const [plan, ...scans] = owners;
+  expect(await told()).toEqual(['joined.pdf', plan, 'scan 1 (2).pdf', ...scans, 'scan 3.pdf']);
+  const confirmed = (await planOf(id)).map((file) => (file.yours ? { ...file, keep: true as const } : file));
   const result = await restore(id, confirmed);
-  expect(result).toMatchObject({ ok: true, came_back: 1 });
-  expect(readFolder(folder)).toEqual({ ...since, [beside]: 'contract' });
+  expect(result).toMatchObject({ ok: true, came_back: 2, removed: 1 });
+  const { 'joined.pdf': _, ...left } = since;
+  const back = { 'scan 1 (2).pdf': 'contract', 'scan 3.pdf': 'page 2' };
+  expect(readFolder(folder)).toEqual({ ...left, ...back });
   expect(await told()).toEqual(owners);
   await restore('undo_point' in result ? (result.undo_point ?? '') : '');
   expect(readFolder(folder)).toEqual(since);
   await restore(id, await planOf(id)); // with nothing to keep, each file comes back in its own place
-  expect(readFolder(folder)).toEqual({ 'scan 1.pdf': 'contract', 'scan 2.pdf': 'plan' });
+  expect(readFolder(folder)).toEqual({
+    'scan 1.pdf': 'contract',
+    'scan 2.pdf': 'plan',
+    'scan 3.pdf': 'page 2',
+  });
 });
 
 test('photos that the owner deleted after an agent had renamed them are asked about', async () => {

@@ -11,7 +11,7 @@ import { keepFetchedCommits } from './fetched-commits.ts';
 import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
 import { otherDifferences } from './links-and-folders.ts';
-import { markDeleted, keepMovedVersions, keepNewNames, keepOnlyCopies, offerBeside } from './moved-files.ts';
+import { markDeleted, keepMovedVersions, keepNewNames, keepOnlyCopies, bringBeside } from './moved-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
 import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
 import { ownersChanges, type OwnersChanges, type OwnersWork } from './owners-changes.ts';
@@ -119,7 +119,9 @@ export async function planRestore(
   differing.push(...besides, ...behindLinks);
   const newer = new Map<string, string>();
   const movedAway: string[] = [];
+  /** Copies of files whose names others have by now, and those of them that only come back if the owner selects them. */
   const displaced = new Map<string, string>();
+  const isOptional = new Set<string>();
   /** Saved files that come back although an agent deleted a newer version, as that may be the agent's work. */
   const unsure = new Set<string>();
   const incomplete = new Set<string | undefined>();
@@ -143,6 +145,7 @@ export async function planRestore(
       deleted,
       moved = [],
       displaced: copyOfOther,
+      earlier,
       isUnsure,
       owners: copyOfOwners = '',
       wasClosed,
@@ -158,8 +161,9 @@ export async function planRestore(
     const comesBeside =
       isUnsure && isAlone && isSaved.has(rel) && deleted && !(await isDatabase(deleted)) ? deleted : '';
     movedAway.push(...moved.filter((copy) => copy !== deleted || comesBeside));
-    const other = comesBeside || copyOfOther;
+    const other = comesBeside || copyOfOther || earlier;
     if (other && isAlone) displaced.set(rel, other);
+    if (!comesBeside && !copyOfOther) isOptional.add(rel);
     if (comesBeside) unsure.add(rel);
     else if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
     // an agent changed the file after the owner, and may have written it anew
@@ -207,7 +211,7 @@ export async function planRestore(
     files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];
   for (const rel of displaced.keys())
     if (!unsure.has(rel) && !isWanted(rel, newer.has(rel))) displaced.delete(rel);
-  await offerBeside(target, files, { newer, displaced, unsure });
+  await bringBeside(target, files, { newer, displaced, isOptional, owners });
   // Inseparable files all come back as the owner had them, or all as saved. For one that was only deleted while an agent's
   // program ran, that is the same.
   for (const { rel, does, yours } of files) {
