@@ -302,7 +302,7 @@ test('what a command changed is told from what the owner did, and undoing it los
   expect(readFolder(folder).edited).toBe('newer');
 });
 
-test("the owner's later work on a changed file is marked, and replaced only by force", async () => {
+test("the owner's later work on a changed file is marked, and replaced only by force, or not at all if an agent had deleted the file", async () => {
   const { folder, at } = await makePlace({ edited: 'old', gone: 'old', written: 'old' });
   await agentWrites(at('written'), 'by Maya');
   await agentRuns(folder, () => {
@@ -314,12 +314,14 @@ test("the owner's later work on a changed file is marked, and replaced only by f
 
   const marked = ['changed edited', 'changed gone', 'added made', 'changed written'];
   expect(await listed()).toEqual(marked.map((file) => `${file} changed since`));
-  for (const name of Object.keys(owners))
+  expect(await undo(talk, at('gone'))).toMatchObject({ ok: true });
+  const back = { gone: 'my text', 'gone (2)': 'old' };
+  const changed = Object.keys(owners).filter((name) => name !== 'gone');
+  for (const name of changed)
     expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'changed_since' });
-  expect(readFolder(folder)).toEqual(owners);
-  for (const name of Object.keys(owners))
-    expect(await undo(talk, at(name), { force: true })).toMatchObject({ ok: true });
-  expect(readFolder(folder)).toEqual({ edited: 'old', gone: 'old', written: 'old' });
+  expect(readFolder(folder)).toEqual({ ...owners, ...back });
+  for (const name of changed) expect(await undo(talk, at(name), { force: true })).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ ...back, edited: 'old', written: 'old' });
 });
 
 test('what the owner wrote between two changes of an agent is asked about', async () => {
@@ -438,6 +440,23 @@ test('two letters of the owner that were lost under one name come back side by s
   expect(readFolder(folder)).toEqual({ 'letter.txt': 'to the baker', 'letter (2).txt': 'to the bank' });
   expect(await listed()).toEqual([]);
 });
+
+test.each(['contract.pdf', 'scan 1.pdf'])(
+  'undoing a rename by its row %s leaves both scans if the scanner has used the old name again',
+  async (row) => {
+    const { folder, at } = await makePlace({ 'scan 1.pdf': '%PDF the contract' });
+    await agentRuns(folder, () => renameSync(at('scan 1.pdf'), at('contract.pdf')));
+    fillFolder(folder, { 'scan 1.pdf': '%PDF an invoice' });
+    const beside = { ok: true, saved_path: at('scan 1 (2).pdf') };
+    expect(await undo(talk, at(row))).toMatchObject(beside);
+    const both = { 'scan 1.pdf': '%PDF an invoice', 'scan 1 (2).pdf': '%PDF the contract' };
+    expect(readFolder(folder)).toMatchObject(both);
+    for (const { id } of (await changes(talk)).files)
+      expect(await undo(talk, id)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual(both);
+    expect(await listed()).toEqual([]);
+  },
+);
 
 test('an agent’s edit stays listed when the owner has undone a restore and goes on writing', async () => {
   const { folder, at } = await makePlace({ offer: 'old' });

@@ -35,6 +35,7 @@ import { inTurn, type Whose } from './place-record.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
 import { namedAnew } from './renamed-files.ts';
 import { isAwayFrom, restorable } from './restorable.ts';
+import { compareBytes } from './saved-file-state.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type LostRefs } from './step-changes.ts';
 import { refusal } from './undoable-write.ts';
@@ -55,8 +56,9 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
     if (point && isAwayFrom(point, file.place)) return refusal('disk_away');
     const isTaken = await isNameTaken(file);
     if (isTaken && !force) return refusal('changed_since');
-    if (file.isBeneath || isTaken) return undoBeside(file, whose);
-    if (!force && (await isNeeded(file, whose))) return { ok: false, reason: 'changed_beside' };
+    if (isTaken || (await isUsedAgain(file, whose))) return undoBeside(file, whose);
+    const former = await formerOf(file, whose);
+    if (!force && (await isNeeded(file, whose, former))) return { ok: false, reason: 'changed_beside' };
     const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
     const answer = await undoing.catch((failure: unknown) => {
       if (failure instanceof ChangedSince) return refusal('changed_since');
@@ -64,7 +66,7 @@ export function undo(whose: Whose, id: string, { force = false } = {}): Promise<
     });
     if (answer.ok) await takeBackLink(file, whose);
     if (answer.ok) await takeBackRights(file, whose);
-    return answer;
+    return answer.ok && former ? { ...answer, ...(await undoBeside(former, whose)) } : answer;
   });
 }
 
@@ -78,21 +80,43 @@ export async function undoRow(id: string, { force = false } = {}): Promise<WorkU
   return log.undo(id, { force });
 }
 
+/** Whether an agent deleted the file and the owner has made another one under its name since. */
+async function isUsedAgain(file: ChangedFile, whose: Whose): Promise<boolean> {
+  const { place, left, before, isBeneath = false } = file;
+  if (isBeneath || left !== null || !before || !(await isThere(place))) return isBeneath;
+  if ((await isDatabase(before)) || (await savedFileSet(file, whose))) return false;
+  return (await compareBytes(before, place)) === 'changed';
+}
+
+/**
+ * If an agent has only renamed the file, and the owner uses the old name again: the change to that name. It is undone too,
+ * so that the file comes back beside the owner's.
+ */
+async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<ChangedFile | undefined> {
+  const changed = created ? await changedFiles(whose) : [];
+  const earlierLike = await sameContentAmong(changed.map(({ before }) => before));
+  const copies = new Set(changed.length ? await earlierLike(place) : []);
+  const former = changed.filter(({ before }) => copies.has(before));
+  for (const file of former) if (!(await isUsedAgain(file, whose))) return undefined;
+  return former[0];
+}
+
 /**
  * Whether something else would be lost if the changes to this file were undone. The file may have an earlier version or
  * lines of files that the owner has changed since, or these may call it by its new name. It may have a letter that
- * would be nowhere then, or be all that is left of a film that was too large to be saved.
+ * would be nowhere then, or be all that is left of a film that was too large to be saved. `former` comes back too.
  */
-async function isNeeded(file: ChangedFile, whose: Whose): Promise<boolean> {
+async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): Promise<boolean> {
   const changed = await changedFiles(whose);
-  if (await hasNoPlaceElse(file, changed)) return true;
+  if (!former && (await hasNoPlaceElse(file, changed))) return true;
   const versionsOf = ({ place, before }: ChangedFile) => ({ present: place, saved: before });
   const own = versionsOf(file);
   const others = changed.filter(({ place }) => place !== file.place);
   const staying: TwoVersions[] = [];
   const back = [own];
   for (const other of others)
-    if (other.before) ((await isAsLeft(other)) ? back : staying).push(versionsOf(other));
+    if (other.before)
+      (other.id === former?.id || (await isAsLeft(other)) ? back : staying).push(versionsOf(other));
   const gone: string[] = [];
   for (const { place, before, created } of others)
     if (!before && !created && !(await isThere(place))) gone.push(place);
