@@ -102,8 +102,8 @@ export async function putBack(
   async function forEachFile(rels: string[], work: (rel: string) => Promise<void>, atOnce = 1) {
     await fewAtOnce(atOnce, rels, async (rel) => {
       try {
-        await refuseLinks(folder, rel);
         if (differs.has(rel) && !(await mayTouch(rel))) return;
+        await refuseLinks(folder, rel);
         const fileSet = belongsTo(rel);
         if (differs.has(rel) && fileSet !== undefined && keptSets.has(fileSet))
           throw new Error('comes back only with all other files of its database');

@@ -105,7 +105,10 @@ const KNOWN = `
   maya move docs/a docs/c, run maya close docs/c: restore 0
   maya move docs/a b, maya write docs/a, owner delete b: restore 0
   maya move docs/a b, owner undo 0, maya merge latest docs: restore 0
-  maya edit a, run maya start a, owner restore 1: restore 0`;
+  maya edit a, run maya start a, owner restore 1: restore 0
+  nina edit_file docs/in/d, nina bring A, maya date docs/in/d: restore 0
+  omar delete docs, owner move latest docs: restore 2
+  omar delete docs, owner link a docs: restore 0`;
 
 const shown = (entry: Entry | undefined) =>
   entry
@@ -211,7 +214,8 @@ async function tryOut(trial: Trial<Happens>) {
         else if (isOwner) begin(path, text);
         document?.texts.add(text);
       }
-      if (!isOwner && isFile(path)) leftByAgents.add(path + text);
+      // a new date alone doesn't make the agent's what the owner has brought from another agent's copy
+      if (!isOwner && isFile(path) && text !== before.get(path)?.text) leftByAgents.add(path + text);
       if (isOwner) ownersTexts.add(text);
     }
     happened.push({ who, before, changed, pairs: HAS_TWO.includes(act) && act !== 'link' ? pairs : [] });

@@ -61,9 +61,8 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
     target,
   );
   const folders = new Set(point.folders?.map(({ rel }) => rel));
-  /** Includes files in the place of a saved folder, whatever their date: nothing in that folder could come back. */
-  const goes = (file: SurveyedFile) =>
-    isNew(file) || renamed.has(file) || (folders.has(file.rel) && !('target' in file));
+  /** Includes what is in the place of a saved folder, whatever its date: nothing in that folder could come back. */
+  const goes = (file: SurveyedFile) => isNew(file) || renamed.has(file) || folders.has(file.rel);
   const remove = candidates.filter(goes).map(({ rel }) => rel);
   const left_alone = unsaved.length - remove.length;
   const isInRepository = repositoryAmong(now.repositories);

@@ -220,12 +220,23 @@ test('files and folders that swapped kinds come back, and nothing is written thr
     folder: 'new',
     linked: { link: join(outside, 'secret') },
   });
-  // a restore keeps links with old times, since the owner may have moved them into the folder
+  // the owner may have moved these links into the folder, and keeps them
   for (const link of Object.keys(links)) lutimesSync(at(link), 1000, 1000);
+  const plan = await points.preview(id);
+  const confirmed = (plan.ok ? plan.files : []).map((file) =>
+    file.rel in links ? { ...file, keep: true as const } : file,
+  );
 
-  const { ok, failed } = await restore(id);
-  expect([ok, failed.sort()]).toEqual([false, ['in/a: behind a link', 'out-of/deep/a: outside the folder']]);
+  const result = await points.restore(id, confirmed);
+  expect([result.ok, 'failed' in result && result.failed.sort()]).toEqual([
+    false,
+    ['in/a: behind a link', 'out-of/deep/a: outside the folder'],
+  ]);
   expect(readFolder(folder)).toEqual({ ...saved, ...links });
+  expect([readdirSync(outside), readFolder(outside)]).toEqual([['secret'], { secret: 'secret' }]);
+
+  expect(await restore(id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ ...saved, 'out-of/deep/a': 'a', 'in/a': 'in' });
   expect([readdirSync(outside), readFolder(outside)]).toEqual([['secret'], { secret: 'secret' }]);
 });
 
