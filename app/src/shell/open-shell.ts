@@ -5,7 +5,7 @@ import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { Choice } from '../shared/chooser.ts';
 import type { KeyPress } from '../shared/shortcut-keys.ts';
 import { makeAgentInputGuard } from './agent-input-guard.ts';
-import { makeApp } from './app.ts';
+import { makeApp, systemLocale } from './app.ts';
 import {
   lettersOfNames,
   startBrowser,
@@ -58,6 +58,7 @@ interface ShellOptions {
 /** Creates the shell. `secrets` resolves before `browser`. `stop` ends the browser, but not this process. */
 export function openShell(options: ShellOptions) {
   const { buildFolder, name, title, browserProgram, headless } = options;
+  const letters = lettersOfNames(systemLocale()); // asked first, since the browser's start waits for it
   const exchange = makeExchange();
   const windows: OpenWindow[] = [];
   const partitions = new Map<string, Partition>();
@@ -98,7 +99,7 @@ export function openShell(options: ShellOptions) {
     const program = { command: process.execPath, args: process.argv.slice(1, 2) };
     tellSecrets(openSecrets(profile));
     forgetHistoryIfWished(profile);
-    const [connection, desktop, secrets] = await Promise.all([
+    const [{ connection, version }, desktop, secrets] = await Promise.all([
       startBrowser(browserOptions()),
       openDesktop({ id: name, title, icon: join(buildFolder, 'assets', 'icon.png'), profile, program }),
       earlySecrets,
@@ -121,12 +122,9 @@ export function openShell(options: ShellOptions) {
       emit('process-gone', { type: 'browser', reason, exitCode, address: '' });
     });
     for (const event of ['suspend', 'resume', 'unlock'] as const) desktop.power.on(event, () => emit(event));
-    const [{ product }] = await Promise.all([
-      connection.browser.send('Browser.getVersion'),
-      screens.readDisplays(),
-    ]);
+    await screens.readDisplays();
     tellBrowser(connection);
-    return { version: product };
+    return { version };
   }
 
   const { app, emit } = makeApp({
@@ -139,8 +137,6 @@ export function openShell(options: ShellOptions) {
     },
     stop,
   });
-
-  const letters = lettersOfNames(app.locale); // begins before the profile is claimed, since the browser waits for it
 
   async function stop() {
     isStopping = true;

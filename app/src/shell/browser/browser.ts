@@ -59,7 +59,7 @@ const FULL_DISK = 256 * 1024;
 /** How long the start is repeated while the browser of an earlier, killed launch is still ending. */
 const OTHER_ENDS_WITHIN_MS = 10_000;
 
-export async function startBrowser(options: BrowserOptions): Promise<Connection> {
+export async function startBrowser(options: BrowserOptions) {
   const { hostApp, server } = options;
   // open to requests without cookies, because the browser itself fetches these files
   server.serve(hostSource, serveFiles(hostApp), { open: true });
@@ -68,7 +68,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
     const connection = await launchWindows(options);
     void new Request(hostSource); // the first one takes 15 ms, and the browser's first request shouldn't wait for that
     try {
-      if (await comesUp(connection, options.profile)) return connection;
+      const version = await comesUp(connection, options.profile);
+      if (version) return { connection, version };
       throw new Error('The browser did not come up. Is the disk full?');
     } catch (failure) {
       const exitCode = await Promise.race([connection.ended, undefined]);
@@ -89,10 +90,12 @@ const UNSAFE = [
   ...['WebIdentityDigitalCredentials', 'WebIdentityDigitalCredentialsCreation'],
 ];
 
+/** Returns the browser's version once it is ready; undefined if that takes too long. */
 async function comesUp(connection: Connection, profile: string) {
   const prepared = prepare(connection);
-  if (await inTime(START_ON_FULL_DISK_WITHIN_MS, prepared)) return true;
-  return freeBytes(profile) > FULL_DISK && inTime(START_WITHIN_MS - START_ON_FULL_DISK_WITHIN_MS, prepared);
+  const soon = await inTime(START_ON_FULL_DISK_WITHIN_MS, prepared);
+  if (soon || freeBytes(profile) <= FULL_DISK) return soon;
+  return inTime(START_WITHIN_MS - START_ON_FULL_DISK_WITHIN_MS, prepared);
 }
 
 function launchWindows(options: BrowserOptions) {
@@ -113,12 +116,13 @@ async function prepare(connection: Connection) {
       console.error(error.message);
       throw new UnfitBrowser((await browser.send('Browser.getVersion')).product);
     });
-  await Promise.all([
+  const [{ product }] = await Promise.all([
+    browser.send('Browser.getVersion'),
     install,
     browser.send('Target.setDiscoverTargets', { discover: true }),
     grant(connection, hostOrigin, ['window-management', 'microphone']),
   ]);
-  return true;
+  return product;
 }
 
 /** For making films, whose frames are taken as fast as possible. Other animated pages would use a whole processor. */
