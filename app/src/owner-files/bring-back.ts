@@ -30,7 +30,7 @@ import {
 } from './place-record.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
 import { withMovedLines } from './only-copies.ts';
-import { namedAnew } from './renamed-files.ts';
+import { calledBeside, namedAnew } from './renamed-files.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
@@ -131,6 +131,8 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { co
   });
   const versions = staying.map(versionsOf);
   const named = await namedAnew(deleted, versions, folder);
+  const pages = versions.map(({ present }) => present);
+  named.push(...(await calledBeside(deleted, pages, folder)));
   const shortened = await withMovedLines(wanted.map(versionsOf), versions);
   return new Set([...named.map(({ to }) => to), ...shortened.map(({ rel }) => rel)]);
 }

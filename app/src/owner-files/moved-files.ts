@@ -9,7 +9,7 @@ import { versionOf } from './agents-changes.ts';
 import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
 import type { OwnersChanges } from './owners-changes.ts';
 import { isOfUndo, savedCopy, type Saved } from './point-store.ts';
-import { namedAnew, type Renamed } from './renamed-files.ts';
+import { calledBeside, namedAnew, type Renamed } from './renamed-files.ts';
 import type { Restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
 
@@ -173,6 +173,10 @@ export async function keepNewNames(
   }
   for (const { files } of await namedAnew(renamed, staying.map(versionsOf), folder))
     for (const file of files) file.yours = 'maybe';
+  const movedToo = made.flatMap((file) => (file.yours ? [] : { to: file.rel, file }));
+  const documents = staying.flatMap(({ rel, does }) => (does === 'remove' ? join(folder, rel) : []));
+  // the old document comes back too, so its pictures do as well
+  for (const { file } of await calledBeside(movedToo, documents, folder)) file.yours = 'maybe';
 }
 
 /** Returns a function that gives the paths of a file and of the version that the restore brings back. */

@@ -210,6 +210,15 @@ test('a picture that the copy has renamed stays also under the name by which the
   expect(readFolder(folder)).toMatchObject({ page: 'IMG_1.jpg old/mill.jpg, new!', ...owners });
 });
 
+test('pictures stay beside the owner’s page if the copy has moved their folder', async () => {
+  const { folder } = await makePlace({ 'trip/page': 'sea.jpg', 'trip/sea.jpg': 'sea', 'trip/bill': 'paid' });
+  const { path } = await openCopy(talk);
+  renameSync(join(path, 'trip'), join(path, 'trip 2026'));
+  fillFolder(folder, { 'trip/page': 'sea.jpg, new!' });
+  expect(await bringBack(talk)).toMatchObject({ both: ['trip/page'] });
+  expect(Object.keys(readFolder(join(folder, 'trip')))).toEqual(['page', 'sea.jpg']);
+});
+
 test('a task stays in its list if the list to which the copy has moved it stays out', async () => {
   const { folder } = await makePlace({ tasks: 'Call the mill\nOrder rolls\n', done: '', note: 'old' });
   const { path } = await openCopy(talk);

@@ -55,6 +55,47 @@ export async function namedAnew<File extends Renamed>(
   return renamed.filter((file) => called.has(file));
 }
 
+/**
+ * Those of the files that `documents`, or other ones of them, call by their place from there. If an agent has moved a whole
+ * folder before the owner went on with a document in it, the document needs its pictures and chapters beside it.
+ */
+export async function calledBeside<File extends Pick<Renamed, 'to'>>(
+  files: File[],
+  documents: string[],
+  folder = '',
+): Promise<File[]> {
+  const called = new Set<File>();
+  const finders = new Map<string, ReturnType<typeof namesFrom<File>>>();
+  const { near } = await withinReach(
+    files.length ? documents.map((present) => ({ present, saved: '' })) : [],
+  );
+  const all = near.map(({ present }) => present);
+  for (const path of all) {
+    if (!(await mayHaveText(path))) continue;
+    const { names, find } = finders.get(dirname(path)) ?? namesFrom(dirname(path), files, folder);
+    finders.set(dirname(path), { names, find });
+    const found = await find(path);
+    for (const { file, own } of found.size ? names : []) {
+      if (called.has(file) || !own.some((name) => found.has(name))) continue;
+      called.add(file);
+      all.push(join(folder, file.to)); // a chapter has pictures of its own
+    }
+  }
+  return [...called];
+}
+
+/** What a document in the folder `from` calls the files that lie there or below, and a function that finds these names. */
+function namesFrom<File extends Pick<Renamed, 'to'>>(from: string, files: File[], folder: string) {
+  const names = files.flatMap((file) => {
+    const path = relative(from, join(folder, file.to)).split(sep).join('/');
+    if (path.startsWith('../')) return [];
+    // notes may call what lies in a folder of their own from there
+    const own = [...namesOfFile(path), ...(path.includes('/') ? [path.replace(/^[^/]*/, '.')] : [])];
+    return { file, own: own.map(bytesOf) };
+  });
+  return { names, find: finderOf(names.flatMap(({ own }) => own)) };
+}
+
 /** What a page may call the files, or a library in the folder `library`, and a function that finds these names. */
 function namesOf<File extends Renamed>(renamed: File[], folder: string, library = '') {
   const names = renamed.map((file) => {

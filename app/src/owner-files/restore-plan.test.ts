@@ -794,6 +794,33 @@ test('logs that an agent has corrected are asked about once they have been numbe
   expect(await undo(talk, at('log.2'))).toEqual({ ok: false, reason: 'changed_since' });
 });
 
+test('in a folder that an agent has moved, pictures and chapters stay beside the document with which the owner has gone on', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    ...{ 'trip/note.md': 'pictures/sea.jpg {rome}', 'trip/rome.tex': 'map.png' },
+    ...{ 'trip/pictures/sea.jpg': 'sea', 'trip/map.png': 'map', 'trip/bill.pdf': 'bill' },
+  });
+  await agentRuns(() => {
+    mkdirSync(at('2026'));
+    renameSync(at('trip'), at('2026/trip'));
+  });
+  fillFolder(folder, { '2026/trip/note.md': 'pictures/sea.jpg {rome}, new!' });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
+    'remove 2026/trip/bill.pdf undefined',
+    'remove 2026/trip/map.png maybe',
+    'remove 2026/trip/note.md yes',
+    'remove 2026/trip/pictures/sea.jpg maybe',
+    'remove 2026/trip/rome.tex maybe',
+    ...['bill.pdf', 'map.png', 'note.md', 'pictures/sea.jpg', 'rome.tex'].map(
+      (name) => `recreate trip/${name} undefined`,
+    ),
+  ]);
+  const needed = { ok: false, reason: 'changed_beside' };
+  for (const name of ['map.png', 'rome.tex'])
+    expect(await undo(talk, at(`2026/trip/${name}`))).toEqual(needed);
+  expect(await undo(talk, at('2026/trip/bill.pdf'))).toMatchObject({ ok: true });
+});
+
 test('smaller pictures stay if the owner’s drawing has them, also by an address or in a packed drawing', async () => {
   const saved = { 'flyer.svg': 'a.png', 'card.svgz': 'b.png', 'a.png': 'large', 'b.png': 'LARGE' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);

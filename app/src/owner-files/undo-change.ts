@@ -33,7 +33,7 @@ import { movedFromUnsaved } from './agents-changes.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { inTurn, type Whose } from './place-record.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
-import { namedAnew } from './renamed-files.ts';
+import { calledBeside, namedAnew } from './renamed-files.ts';
 import { isAwayFrom, restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
 import * as points from './restore-points.ts';
@@ -114,9 +114,11 @@ async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): 
   const others = changed.filter(({ place }) => place !== file.place);
   const staying: TwoVersions[] = [];
   const back = [own];
+  const documents: string[] = [];
   for (const other of others)
     if (other.before)
       (other.id === former?.id || (await isAsLeft(other)) ? back : staying).push(versionsOf(other));
+    else if (file.created && other.created && !(await isAsLeft(other))) documents.push(other.place);
   const gone: string[] = [];
   for (const { place, before, created } of others)
     if (!before && !created && !(await isThere(place))) gone.push(place);
@@ -128,7 +130,9 @@ async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): 
       basename(place) === basename(file.place) && left === null && was && isSameWas(was, file.left),
   );
   const renamed = file.created ? [{ from: moved?.place ?? '', to: file.place }] : [];
+  const made = changed.flatMap(({ place, created }) => (created ? { to: place } : []));
   const needed = [
+    ...(await calledBeside(made, documents)).filter(({ to }) => to === file.place),
     ...(await namedAnew(renamed, staying)),
     ...(await withMovedLines([own], staying)),
     ...(await withOnlyLetters([own], back)),
