@@ -378,7 +378,14 @@ test.runIf(hasPython && process.platform === 'linux').each([
       await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
     };
     if (state === 'closed') await close();
-    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    const begin = () =>
+      beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    await (
+      await begin()
+    )?.();
+    const [first] = await points.list();
+    expect(await points.preview(first!.id)).not.toHaveProperty('lost'); // nobody has changed it
+    const end = await begin();
     execFileSync('/bin/sh', ['-c', 'rm shop.db*'], { cwd: folder });
     const isLacked = await lackedByPoints();
     expect(isLacked(at('shop.db'))).toBe(false);

@@ -7,10 +7,10 @@ import { ownersOpenFiles, ownersWriters } from '../foundation/programs-using-fil
 import { pathBelow } from '../foundation/real-path.ts';
 import { commandsIn } from '../permissions/command-line.ts';
 import { programName } from '../permissions/programs.ts';
-import { besideJournal, isDatabase } from './databases.ts';
+import { besideJournal, isDatabase, PARTS } from './databases.ts';
 import { heldFacts, hold, isApart, isOnlyOpen, keepDeleted, letGo, noteTimes } from './held-files.ts';
-import { laterCopy } from './point-store.ts';
-import { stateNow, type FileChange } from './step-changes.ts';
+import { holderOf, laterCopy, readPoint } from './point-store.ts';
+import { noteChanges, stateNow, type FileChange, type Renewed } from './step-changes.ts';
 import type { Watched } from './watched-folder.ts';
 
 /**
@@ -33,13 +33,18 @@ export const needsOneName = (command = '') =>
  * `isNamed` false they are only kept open, also those that have got such a name for other commands that still run.
  */
 export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean) {
-  for (const [rel, path] of isNamed ? [] : it.held) {
-    const [place, open] = [join(it.folder, rel), laterCopy(point)];
-    if (isOnlyOpen(path) || (await isApart(place, path)) || !(await hold(place, open, false))) continue;
-    it.held.set(rel, open);
-    await letGo(path);
+  const renewed: Renewed[] = [];
+  async function holdOne(rel: string) {
+    const [place, earlier, path] = [join(it.folder, rel), it.held.get(rel), laterCopy(point)];
+    await mkdir(dirname(path), { recursive: true });
+    const times = await changeTimes(place);
+    if (await hold(place, path, isNamed)) it.held.set(rel, path);
+    if (earlier && it.held.get(rel) === path) await letGo(earlier);
     await noteTimes(place, it.timesOfLinks);
+    renewed.push(...(await times(rel)));
   }
+  for (const [rel, path] of isNamed ? [] : [...it.held])
+    if (!isOnlyOpen(path) && !(await isApart(join(it.folder, rel), path))) await holdOne(rel);
   const shared: string[] = [];
   // in a folder on another computer, accounts have other numbers, so nothing tells whose programs could have a file open
   const mostShared = isOnNetwork(it.folder) ? 0 : MOST_SHARED;
@@ -47,18 +52,49 @@ export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean
     if (at < mostShared || (await isDatabase(join(it.folder, rel)))) shared.push(join(it.folder, rel));
   for (const place of [...(await ownersOpenFiles(it.folder)), ...(await openToOthers(shared))]) {
     const rel = pathBelow(it.folder, place);
-    if (it.held.has(rel) || besideJournal(rel) || !(await stateNow(place))) continue;
-    const path = laterCopy(point);
-    await mkdir(dirname(path), { recursive: true });
-    if (await hold(place, path, isNamed)) it.held.set(rel, path);
-    await noteTimes(path, it.timesOfLinks);
+    if (!it.held.has(rel) && !besideJournal(rel) && (await stateNow(place))) await holdOne(rel);
   }
+  await noteRenewed(it.folder, point, renewed);
 }
 
-export async function releaseHeld({ held, timesOfLinks }: Watched) {
-  for (const path of held.values()) await letGo(path);
+export async function releaseHeld({ folder, held, timesOfLinks }: Watched) {
+  const renewed = new Map<string, Renewed[]>();
+  for (const [rel, path] of held) {
+    const times = await changeTimes(join(folder, rel));
+    await letGo(path);
+    renewed.set(holderOf(path), [...(renewed.get(holderOf(path)) ?? []), ...(await times(rel))]);
+  }
+  for (const [point, files] of renewed) await noteRenewed(folder, point, files);
   held.clear();
   timesOfLinks.clear();
+}
+
+/** Call this before a file gets or loses a second name, and the returned function afterwards. */
+async function changeTimes(place: string) {
+  const look = () =>
+    Promise.all(
+      PARTS.map((part) =>
+        lstat(place + part).then(
+          ({ ctimeMs }) => ctimeMs,
+          () => 0,
+        ),
+      ),
+    );
+  const before = await look();
+  return async (rel: string): Promise<Renewed[]> => {
+    const after = await look();
+    return PARTS.flatMap((part, at): Renewed[] =>
+      before[at] && before[at] < after[at]! ? [[rel + part, before[at], after[at]!]] : [],
+    );
+  };
+}
+
+/** Notes new change times of files that the restore point lacks: only these times tell whether such a file was changed. */
+async function noteRenewed(folder: string, point: string, files: Renewed[]) {
+  const { excluded = [] } = (files.length && (await readPoint(point))) || {};
+  const isLacking = new Set(excluded);
+  const renewed = files.filter(([rel]) => isLacking.has(rel));
+  if (renewed.length) await noteChanges({ folder, owner_id: '', conversation_id: '', renewed, files: [] });
 }
 
 /** Open files that were deleted, or from which programs are cut off, with the second names of what these still write. */

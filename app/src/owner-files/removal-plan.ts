@@ -21,6 +21,7 @@ import { madeByAgents } from './agents-changes.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
 import { MOST_AT_ONCE, stateOf } from './saved-file-state.ts';
+import { changeTimesSince } from './step-changes.ts';
 
 export interface RemovalPlan {
   remove: string[];
@@ -94,9 +95,12 @@ async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> 
 /** Files that the restore point couldn't hold and that have changed or disappeared since. */
 async function lostSince({ point, folder }: Restorable): Promise<string[]> {
   const lost: string[] = [];
+  const timeOf = await changeTimesSince(point.at_ms);
   for (const rel of point.excluded ?? []) {
-    const present = await lstat(join(folder, rel)).catch(() => undefined);
-    if (!present || (present.isFile() && isAfter(present.ctimeMs, point.at_ms))) lost.push(rel);
+    const place = join(folder, rel);
+    const present = await lstat(place).catch(() => undefined);
+    if (!present || (present.isFile() && isAfter(timeOf(place, present.ctimeMs), point.at_ms)))
+      lost.push(rel);
   }
   return lost;
 }

@@ -107,6 +107,7 @@ export interface StepChanges {
    * it was called in the folder until an agent's change at this time, in milliseconds since 1970.
    */
   saved_beside?: [name: string, at: number, copy?: string];
+  renewed?: Renewed[];
   files: FileChange[];
   /** New repositories, by their folders. */
   repositories?: string[];
@@ -116,6 +117,9 @@ export interface StepChanges {
   joined?: string[];
   marks?: ChangedMark[];
 }
+
+/** A file of which only the app has changed the change time, by giving it a second name: the earlier and the new time. */
+export type Renewed = [rel: string, was: number, now: number];
 
 /**
  * A changed link, folder, permission or repository file: its path, a text that describes it, the earlier text, and the
@@ -189,6 +193,18 @@ export async function changesSince(at: number, isWanted: (changes: Head) => bool
         : changes,
     ),
   );
+}
+
+/** Returns a function that gives a file's change time as it was before the app itself renewed it. */
+export async function changeTimesSince(at: number): Promise<(place: string, ctimeMs: number) => number> {
+  const earlier = new Map<string, number>();
+  for (const { folder, renewed = [] } of await changesSince(at, (step) => step.renewed !== undefined))
+    for (const [rel, was, now] of renewed) earlier.set(`${join(folder, rel)} ${now}`, was);
+  return (place, ctimeMs) => {
+    let time = ctimeMs;
+    while (earlier.has(`${place} ${time}`)) time = earlier.get(`${place} ${time}`)!;
+    return time;
+  };
 }
 
 /**
