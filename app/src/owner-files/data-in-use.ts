@@ -3,7 +3,7 @@
  * example, and have told the machine's settings. If these alone went back, the machine would begin with the old disk,
  * without all that the owner has done there since.
  */
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { readBeginning } from '../foundation/exact-names.ts';
 import { withinReach } from '../foundation/file-pieces.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
@@ -46,10 +46,11 @@ export async function keepDataInUse(
     if (await mayHaveText(present)) file.yours = 'maybe';
   // one look through all files first, since these names are seldom in any
   const called = await namedAnew(namesOf(made), taken, folder);
+  const namesBack = new Set(back.map(({ rel }) => basename(rel)));
   for (const { file, present, saved } of called.length || unfit.length ? taken : []) {
-    const isLedBack =
-      (await namedAnew(called, [{ present, saved }], folder)).length > 0 &&
-      (await calls(back, saved, present, folder));
+    const now = await namedAnew(called, [{ present, saved }], folder);
+    const isMoved = now.some(({ to }) => namesBack.has(basename(to)));
+    const isLedBack = isMoved || (now.length > 0 && (await calls(back, saved, present, folder)));
     if (isLedBack || (await calls(unfit, saved, present, folder))) file.yours = 'maybe';
   }
 }

@@ -135,7 +135,9 @@ function newNames({ from, to }: Renamed): string[] {
 
 function namesOfFile(name: string): string[] {
   const bare = name.slice(0, name.length - extname(name).length);
-  return [...(bare === name ? [] : [name, ...addressesOf(name)]), ...withoutEnding(bare)];
+  // style sheets leave out a "_" at the beginning
+  const names = new Set([bare, bare.replace(/(^|\/)_(?=[^/]+$)/, '$1')]);
+  return [...(bare === name ? [] : [name, ...addressesOf(name)]), ...[...names].flatMap(withoutEnding)];
 }
 
 /** How programs and manuals call a file without its ending. A short name only counts where it can't be a word. */
@@ -162,8 +164,8 @@ const inPrograms = (name: string) =>
   /^\d+$/.test(name)
     ? []
     : [
-        ...[`"${name}"`, `'${name}'`, `{${name}}`, `/${name}"`, `/${name}'`],
-        ...[`from ${name} import`, `import ${name}\n`],
+        ...[`"${name}"`, `'${name}'`, `{${name}}`, `(${name})`, `/${name}"`, `/${name}'`, `/${name}:`],
+        ...[`from ${name} import`, `import ${name}\n`, `mod ${name};`],
       ];
 
 /** How pages and drawings write a path: some programs encode only what an address can't have at all. */

@@ -752,21 +752,28 @@ test('settings stay if they call the data with which the owner has gone on, and 
   const { at, folder, agentRuns, planOf, newest } = await setUp({
     ...{ 'mill.conf': 'disk=mill.img', 'mill.img': 'old' },
     ...{ 'shop.conf': 'disk=shop.qcow2', 'shop.qcow2': '', 'base.qcow2': 'old', page: 'old' },
+    ...{ 'plot.R': 'read("log.csv")', 'log.csv': '21.5' },
   });
   writeFileSync(at('shop.qcow2'), 'QFI\xfb on base.qcow2', 'latin1');
   await agentRuns(() => {
     for (const name of ['mill.img', 'shop.qcow2']) rmSync(at(name));
     fillFolder(folder, { 'mill.conf': 'disk=new.img', 'new.img': 'converted' });
+    mkdirSync(at('data'));
+    renameSync(at('log.csv'), at('data/log.csv'));
+    fillFolder(folder, { 'plot.R': 'read("data/log.csv")' });
     fillFolder(folder, { 'shop.conf': 'disk=base.qcow2', 'base.qcow2': 'with both', page: 'new' });
   });
-  fillFolder(folder, { 'new.img': 'used', 'base.qcow2': 'used' });
+  fillFolder(folder, { 'new.img': 'used', 'base.qcow2': 'used', 'data/log.csv': '21.5, 21.6' });
   const plan = await planOf(await newest());
   expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
     'replace base.qcow2 yes',
+    'remove data/log.csv yes',
+    'recreate log.csv undefined',
     'replace mill.conf maybe',
     'recreate mill.img undefined',
     'remove new.img yes',
     'replace page undefined',
+    'replace plot.R maybe',
     'replace shop.conf maybe',
     'recreate shop.qcow2 maybe',
   ]);
