@@ -90,7 +90,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
       if (!isCurrent()) return;
       const ended = result as unknown as CaptureStatus;
       await owner.keepSummary({ ...ended, active: false, gaps: [...source.gaps] });
-      surroundings.onFinished(ended);
+      if (isCurrent()) surroundings.onFinished(ended);
     },
   };
   const client = core.createClient(host);

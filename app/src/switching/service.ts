@@ -186,19 +186,13 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   }
 
   async function interrupt(reason: string) {
-    const store = owner?.store;
     const engine = capture?.engine;
     const generation = epoch;
     /** Whether the capture was replaced, or the owner is finishing it. */
     const isOver = () => generation !== epoch || !crawl() || crawl()?.status === 'stopped';
-    if (!engine || !store || isOver()) return;
+    if (!engine || isOver()) return;
     await engine.pause().catch(() => {});
-    if (isOver()) return;
-    const { switching_state: stored } = await store.get(['switching_state']);
-    if (!stored) return;
-    // even if the disk is full, `load` gets the reason, since the store also keeps it in memory
-    await store.set({ switching_state: { ...stored, pause_reason: reason } }).catch(() => {});
-    await engine.load();
+    if (!isOver()) await engine.notePause(reason);
   }
 
   /** Pauses the crawl for a reason that the owner can't see, and notifies the owner if the crawl was running. */

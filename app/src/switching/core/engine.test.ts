@@ -83,6 +83,17 @@ test('a platform that doesn’t answer delays neither a pause nor a resume for l
   expect(engine.status()).toMatchObject({ status: 'paused', last_error: '' });
 });
 
+test('a reason for the pause that comes while the owner resumes the capture doesn’t pause it again', async () => {
+  const { engine, told, arrive } = await atItsEnd({ unanswered: ['completed', 'running'] });
+  await engine.pause();
+  const resumed = engine.resume();
+  await vi.waitFor(() => expect(told).toContain('running'));
+  await engine.notePause('source_window_closed');
+  expect(engine.status()).toMatchObject({ status: 'paused', pause_reason: 'source_window_closed' });
+  arrive();
+  expect(await resumed).toMatchObject({ status: 'running', pause_reason: '' });
+});
+
 test('finishing a paused capture doesn’t wait for older calls to the platform', async () => {
   stopClock();
   const { engine, told, onPaused } = await atItsEnd({ unanswered: ['completed', 'paused', 'stopped'] });

@@ -208,6 +208,13 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       await untilWalked(); // the platform is told of the pause when the crawl has stopped
       return report.status();
     },
+    /** Notes why the capture is paused. If the owner is just resuming it, it goes on all the same. */
+    async notePause(reason: string) {
+      const { record } = crawl;
+      if (record?.status !== 'paused') return;
+      record.pause_reason = reason;
+      await crawl.keep();
+    },
     async resume() {
       if (crawl.record?.status !== 'paused') return report.status();
       telling.interrupt();
