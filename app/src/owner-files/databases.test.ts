@@ -13,7 +13,9 @@ import {
   rmSync,
   statSync,
   truncateSync,
+  type StatsFs,
 } from 'node:fs';
+import { statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -29,6 +31,8 @@ import { copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 import { lackedByPoints, watchStep } from './step-watch.ts';
 import { choose } from './work-places.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 /** A shop that keeps its database open, takes an order for each line it reads, and answers with all orders. */
 const SHOP = `
@@ -443,6 +447,27 @@ test.runIf(hasPython && hasOtherDisk)(
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
     expect(await undo(talk, at('shop.db'), { force: true })).toMatchObject({ ok: true });
     expect(ordersIn(folder)).toBe('bread');
+  },
+);
+
+test.runIf(hasOtherDisk).each([
+  [5000, ['film recreate']],
+  [7000, []],
+])(
+  'a film of %i bytes that an agent deletes on another disk below its program is kept if there is room: %j',
+  async (size, back) => {
+    const { folder, at } = await placeOnOtherDisk();
+    fillFolder(folder, { film: 'f'.repeat(size), list: 'films' });
+    await writeAside(at('film'));
+    vi.mocked(statfs).mockResolvedValue({ bavail: 12_000, bsize: 1 } as StatsFs);
+    onTestFinished(() => void vi.mocked(statfs).mockReset());
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    rmSync(at('film'));
+    await end?.();
+    const [point] = await points.list();
+    const plan = await points.preview(point!.id);
+    expect(plan.ok && plan.files.map(({ rel, does }) => `${rel} ${does}`)).toEqual(back);
+    expect(plan.ok && plan.lost).toEqual(back.length ? undefined : { names: ['film'], count: 1 });
   },
 );
 

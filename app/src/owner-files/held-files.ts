@@ -6,7 +6,7 @@
 import type { FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { linkOver } from '../foundation/atomic-write.ts';
-import { chmod, link, lstat, open, readlink, rename, rm } from '../foundation/exact-names.ts';
+import { chmod, link, lstat, open, readlink, rename, rm, statfs } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { versionOf } from '../foundation/known-replace.ts';
 import { isByProgram, isOnNetwork } from '../foundation/mounts.ts';
@@ -278,6 +278,7 @@ async function copyOne(path: string, file: OpenFile) {
   const seen = await stateOf(file);
   if (seen !== deleted.copied) {
     const fresh = `${path}.new`;
+    if (!(await hasRoom(dirname(path), parts))) throw new Error('the disk has too little room');
     for (const [ending, part] of parts) {
       await rm(fresh + ending, { force: true });
       await copyOpen(part, fresh + ending);
@@ -290,6 +291,13 @@ async function copyOne(path: string, file: OpenFile) {
   }
   deleted.restsUntil = beganAt + (Date.now() - beganAt) * REST;
   if (!isWritten && seen === deleted.copied) await close(path);
+}
+
+/** Whether copies of these files leave at least half of the free room in a folder. */
+async function hasRoom(folder: string, parts: OpenFile['parts']): Promise<boolean> {
+  const found = await Promise.all([...parts.values()].map((part) => part.stat()));
+  const { bavail, bsize } = await statfs(folder);
+  return found.reduce((sum, { size }) => sum + size, 0) <= (bavail * bsize) / 2;
 }
 
 /** Copies an open file with its time and mode. It can't be opened again if it was deleted from an encrypted folder. */
