@@ -134,7 +134,8 @@ export async function keepOnlyCopies(
   newer: ReadonlyMap<string, string>,
 ) {
   const versionsOf = versionsIn({ point, folder }, newer);
-  const staying = files.filter(({ does, yours }) => does === 'replace' && yours).map(versionsOf);
+  // a list that the owner has deleted may have been emptied before
+  const staying = files.filter(({ does, yours }) => does !== 'remove' && yours).map(versionsOf);
   const taken = () => files.filter(({ yours }) => !yours).map(versionsOf);
   for (const { file } of staying.length ? await withMovedLines(taken(), staying) : []) file.yours = 'maybe';
   const gone: string[] = [];

@@ -7,6 +7,7 @@
  */
 import { basename, extname } from 'node:path';
 import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
 import { hasOnlyGrown, piecesOf, withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { cutIntoLines } from '../foundation/lines.ts';
 import { isBinaryFile } from '../foundation/text-file.ts';
@@ -70,7 +71,8 @@ export async function withMovedLines<File extends TwoVersions>(
   for (const file of taken.length ? staying : []) {
     if (await isBinaryFile(file.saved)) {
       // an archive names the photos and the like that are in it
-      gone.add(Buffer.from(onDisk(basename(file.present))).toString('latin1'));
+      if (await isThere(file.present))
+        gone.add(Buffer.from(onDisk(basename(file.present))).toString('latin1'));
       if ((await packingOf(file.saved)) === 'known') documents.push(file);
     } else if (!(await hasOnlyGrown(file))) texts.push(file);
   }

@@ -1141,6 +1141,19 @@ test.each([
   ]);
 });
 
+test('notes that an agent has moved out of a list stay where they are if the owner has deleted the emptied list', async () => {
+  const saved = { inbox: 'Call the mill\n', projects: 'Oven\n', page: 'red\n' };
+  const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
+  await agentRuns(() => fillFolder(folder, { inbox: '', projects: 'Oven\nCall the mill\n', page: 'blue\n' }));
+  rmSync(at('inbox'));
+  const plan = await planOf(await newest());
+  expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    'inbox yes',
+    'page undefined',
+    'projects maybe',
+  ]);
+});
+
 test('a price that an agent changed everywhere goes back where the owner has not gone on', async () => {
   const { folder, agentRuns, planOf, newest } = await setUp({
     menu: 'Bread from the oven: 3 euro\n',
