@@ -44,6 +44,8 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
         /\b(rm\s+-[a-z]*r|rmdir|unlink|rmtree|rmSync|remove_tree)\b/,
       ),
       onOneLine(/\brobocopy\b/, /\s\/(mir|purge|move)\b/),
+      // the recycle bin also has what a restore has removed
+      anywhere(/\b(trash-empty|(gio\s+trash|gvfs-trash|ktrash\d?)\s[^\n;|&]*--empty|Clear-RecycleBin)\b/),
     ],
   },
   wipe_disk: {

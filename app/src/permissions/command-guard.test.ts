@@ -34,6 +34,7 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
       '$a.Delete($true)',
       'perl -e "unlink a"',
       'robocopy.exe a b /MIR',
+      'gio trash --empty',
     ],
   },
   wipe_disk: { danger: ['format c:', 'mkfs.ext4 /dev/a', 'dd if=a of=b', 'fsutil usn deletejournal c:'] },
