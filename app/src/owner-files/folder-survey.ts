@@ -257,13 +257,13 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   if (isTop && !walk.entersHistory) return [];
   const isHistory = place.isHistory || isTop;
   let turnBegan = performance.now();
-  if (!entries.length && rel) found.emptyFolders.push(rel);
   const isHistoryToo = (name: string) => isHistory || isRepository(name);
   if (!isHistory)
     for (const { name } of entries) if (isRepository(name)) found.repositories.push(join(rel, name));
   const names = (wanted: 'folders' | 'others') =>
     entries.filter(({ isFolder }) => isFolder === (wanted === 'folders')).map(({ name }) => name);
 
+  let kept = entries.length;
   for (const name of names('others')) {
     if (DELETED.test(name) || (!isHistory && SIGN_OF_USE.test(name))) continue;
     found.complete &&= found.files.length + found.history.length <= walk.mostFiles;
@@ -279,7 +279,10 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
       return [];
     }
     if (file) await addOther(walk, path, file, isHistoryToo(name));
+    // a program makes its pipes and sockets anew, but may need the folder
+    if (file?.isFIFO() || file?.isSocket()) kept--;
   }
+  if (!kept && rel) found.emptyFolders.push(rel);
 
   const below = names('folders').map((name) => ({
     rel: join(rel, name),

@@ -828,6 +828,15 @@ test('in a folder that an agent has moved, pictures and chapters stay beside the
   expect(await undo(talk, at('2026/trip/bill.pdf'))).toMatchObject({ ok: true });
 });
 
+test.skipIf(process.platform === 'win32')('a folder that only had a pipe comes back', async () => {
+  const { at, agentRuns, newest } = await setUp({ note: 'old' });
+  mkdirSync(at('printer'));
+  execFileSync('mkfifo', [at('printer/commands')]);
+  await agentRuns(() => rmSync(at('printer'), { recursive: true }));
+  expect(await restore(await newest())).toMatchObject({ ok: true, came_back: 1 });
+  expect(statSync(at('printer')).isDirectory()).toBe(true);
+});
+
 test('smaller pictures stay if the owner’s drawing has them, also by an address or in a packed drawing', async () => {
   const saved = { 'flyer.svg': 'a.png', 'card.svgz': 'b.png', 'a.png': 'large', 'b.png': 'LARGE' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
