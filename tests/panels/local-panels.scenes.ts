@@ -18,7 +18,7 @@ async function fillPolicy(app: PracticeApp) {
 
 async function fillActivity(app: PracticeApp) {
   const { folder, ask } = await openWorkFolder(app);
-  fillFolder(folder, { 'prices.csv': 'bread,4', 'menu.md': 'Bread' });
+  fillFolder(folder, { 'prices.csv': 'bread,4', 'menu.md': 'Bread with seeds' });
   const ben = { agent_id: 'agent-ben', agent_name: 'Ben' };
   writeLog(app, [
     {
@@ -61,6 +61,9 @@ export const scenes: Scene[] = [
     async prepare(app) {
       const { folder, ask } = await fillActivity(app);
       await ask('write_file', { path: join(folder, 'notes.md'), content: 'new' });
+      // the bread is only in the agent's file by now, and the owner has gone on with the menu
+      fillFolder(folder, { 'menu.md': 'Rolls' });
+      await ask('write_file', { path: join(folder, 'menu of May.md'), content: 'Bread with seeds' });
       await app.page.locator('.restore-button').click();
       await app.page.locator('.restore-lists').waitFor();
     },

@@ -237,7 +237,12 @@ export async function bringBeside(
       (await anyOf(staying, ({ rel: other, does }) =>
         does === 'remove' ? owners.hadContentOf([copy], join(folder, other)) : Promise.resolve(false),
       ));
-    files.push({ rel: beside, does: 'recreate', seen: '', ...(isAsked && { yours: 'maybe' }) });
+    files.push({
+      rel: beside,
+      does: 'recreate',
+      seen: '',
+      ...(isAsked && { yours: 'maybe', isNeeded: true }),
+    });
   }
 }
 

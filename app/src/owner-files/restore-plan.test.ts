@@ -664,12 +664,14 @@ test('pictures and documents keep the names that an agent gave them if the owner
   });
   fillFolder(folder, { 'page.html': 'our%20oven.jpg 2026/mill.jpg, new! rolls' });
   const plan = await planOf(await newest());
-  expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
-    'remove 2026/mill.jpg maybe',
-    'recreate IMG_1.jpg maybe',
+  expect(
+    plan.map(({ does, rel, yours, isNeeded }) => `${does} ${rel} ${isNeeded ? 'needed' : yours}`),
+  ).toEqual([
+    'remove 2026/mill.jpg needed',
+    'recreate IMG_1.jpg needed',
     'recreate IMG_2.jpg undefined',
-    'recreate old/mill.jpg maybe',
-    'remove our oven.jpg maybe',
+    'recreate old/mill.jpg needed',
+    'remove our oven.jpg needed',
     'replace page.html yes',
     'remove rolls.jpg undefined',
   ]);

@@ -173,7 +173,7 @@ export async function planRestore(
     const mode = copy ? await owners.ownMode(place, copy.mode) : undefined;
     if (mode !== undefined) ownModes.set(rel, mode);
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
-    return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
+    return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe', isNeeded: true } : yours && { yours }) };
   });
   await markDeleted(target, files, owners);
   const isSameButDated = new Set(dated.map(({ rel }) => rel));
@@ -201,11 +201,13 @@ export async function planRestore(
     const file: PlannedFile = known ?? { rel, does: 'replace', seen: await versionMark(place) };
     reverted.push(isMixed || isUnsure ? { ...file, yours: 'maybe' } : file);
   });
+  const mayBeOwners = new Set(files.filter(({ yours }) => yours));
   await keepMovedVersions(target, files, { newer, movedAway, owners });
   await keepNewNames(target, files, newer);
   await keepDataInUse(target, files, newer, owners);
   await keepOnlyCopies(target, files, newer);
   await keepFetchedCommits(target, files);
+  for (const file of files) if (file.yours && !mayBeOwners.has(file)) file.isNeeded = true;
   const isReverted = new Set(reverted.map(({ rel }) => rel));
   if (reverted.length)
     files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];
@@ -271,14 +273,16 @@ async function asNewRepositories(
 /** Marks inseparable files alike: if one may have the owner's work, its whole set is marked like it. */
 function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
   const belongsTo = restoredTogether([...saved, ...files.map(({ rel }) => rel)]);
-  const yours = new Map<string, PlannedFile['yours']>();
-  for (const file of files) {
-    const fileSet = belongsTo(file.rel);
-    if (fileSet !== undefined && file.yours && yours.get(fileSet) !== 'yes') yours.set(fileSet, file.yours);
+  const marks = new Map<string, Pick<PlannedFile, 'yours' | 'isNeeded'>>();
+  for (const { rel, yours, isNeeded } of files) {
+    const fileSet = belongsTo(rel);
+    if (fileSet !== undefined && yours && marks.get(fileSet)?.yours !== 'yes')
+      marks.set(fileSet, { yours, ...(isNeeded && { isNeeded }) });
   }
   return files.map((file) => {
-    const shared = yours.get(belongsTo(file.rel) ?? '\0');
-    return shared ? { ...file, yours: shared } : file;
+    const { rel, does, seen } = file;
+    const shared = marks.get(belongsTo(rel) ?? '\0');
+    return shared ? { rel, does, seen, ...shared } : file;
   });
 }
 

@@ -67,9 +67,14 @@ export interface PlannedFile {
   seen: string;
   /**
    * Set if the file stays as it is unless the owner selects it. "yes": the owner or another program has changed it
-   * after the point. "maybe": that isn't certain, or something may be lost with it, such as the only copy of a letter.
+   * after the point. "maybe": that isn't certain, or `isNeeded` is set.
    */
   yours?: 'yes' | 'maybe';
+  /**
+   * Set if an agent has made or changed the file, but something may be lost with it, such as the only copy of a letter, or
+   * a file that stays may use it.
+   */
+  isNeeded?: true;
 }
 
 /** Files that can't be restored at the moment, because programs have them open. */

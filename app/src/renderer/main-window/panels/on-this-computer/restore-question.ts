@@ -22,8 +22,8 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
 
   const lists = el('div', 'restore-lists');
   lists.tabIndex = 0;
-  for (const share of ['maybe', 'yes'] as const) {
-    const own = files.filter(({ yours }) => yours === share);
+  for (const share of ['needed', 'maybe', 'yes'] as const) {
+    const own = files.filter((file) => shareOf(file) === share);
     const hint = el('p', 'muted', () => t(`restore_ask_yours_${share}_hint`));
     if (!own.length) continue;
     const made = section(`yours_${share}`, own, (file) => tickLine(file, chosen), hint);
@@ -53,11 +53,14 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   });
 }
 
+/** Why the owner is asked about a file. */
+const shareOf = ({ yours, isNeeded }: PlannedFile) => (yours === 'maybe' && isNeeded ? 'needed' : yours);
+
 /** What the restore does, as the owner sees it: a repository that lacks some of its branches wasn't deleted. */
 const actOn = ({ does, seen }: PlannedFile) => (does === 'recreate' && seen ? 'replace' : does);
 
 function section(
-  about: PlannedFile['does'] | 'yours_yes' | 'yours_maybe',
+  about: PlannedFile['does'] | `yours_${'needed' | 'maybe' | 'yes'}`,
   files: PlannedFile[],
   draw: (file: PlannedFile) => HTMLElement,
   ...hints: HTMLElement[]
