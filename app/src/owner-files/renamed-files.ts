@@ -16,7 +16,10 @@ const SHORTEST = 8;
 const ALLOWED = /%(24|26|2B|2C|3A|3B|3D|40)/g;
 
 /** What stands before and after the name of a folder if none of its files is named. */
-const BEFORE_FOLDER = ['/', '=', '= ', ': ', 'dir ', '_list ', '_named '];
+const BEFORE_FOLDER = ['/', 'dir ', '_list ', '_named '];
+/** Settings name folders like this too, but a year there is more often a date, as at the top of notes. */
+const BEFORE_VALUE = ['=', '= ', ': '];
+const YEAR = /^\d+$/;
 const AFTER_FOLDER = ['*', '%', '$', '"', "'", ' ', '\n'];
 
 export interface Renamed {
@@ -56,8 +59,8 @@ export async function namedAnew<File extends Renamed>(
 }
 
 /**
- * Those of the files that `documents`, or other ones of them, call by their place from there. If an agent has moved a whole
- * folder before the owner went on with a document in it, the document needs its pictures and chapters beside it.
+ * Those of the files that `documents` call by their place from there. If an agent has moved a whole folder before the owner
+ * went on with a document in it, the document needs its pictures and chapters beside it.
  */
 export async function calledBeside<File extends Pick<Renamed, 'to'>>(
   files: File[],
@@ -75,10 +78,12 @@ export async function calledBeside<File extends Pick<Renamed, 'to'>>(
     const { names, find } = finders.get(dirname(path)) ?? namesFrom(dirname(path), files, folder);
     finders.set(dirname(path), { names, find });
     const found = await find(path);
-    for (const { file, own } of found.size ? names : []) {
-      if (called.has(file) || !own.some((name) => found.has(name))) continue;
+    for (const { file, own, asPart } of found.size ? names : []) {
+      const isPart = asPart.some((name) => found.has(name));
+      if (called.has(file) || !(isPart || own.some((name) => found.has(name)))) continue;
       called.add(file);
-      all.push(join(folder, file.to)); // a chapter has pictures of its own
+      // a chapter has pictures of its own; a note that is only linked isn't a part, or all notes would be called in the end
+      if (isPart) all.push(join(folder, file.to));
     }
   }
   return [...called];
@@ -90,10 +95,11 @@ function namesFrom<File extends Pick<Renamed, 'to'>>(from: string, files: File[]
     const path = relative(from, join(folder, file.to)).split(sep).join('/');
     if (path.startsWith('../')) return [];
     // notes may call what lies in a folder of their own from there
-    const own = [...namesOfFile(path), ...(path.includes('/') ? [path.replace(/^[^/]*/, '.')] : [])];
-    return { file, own: own.map(bytesOf) };
+    const own = [path, ...addressesOf(path), ...(path.includes('/') ? [path.replace(/^[^/]*/, '.')] : [])];
+    const asPart = inPrograms(path.slice(0, path.length - extname(path).length));
+    return { file, own: own.map(bytesOf), asPart: asPart.map(bytesOf) };
   });
-  return { names, find: finderOf(names.flatMap(({ own }) => own)) };
+  return { names, find: finderOf(names.flatMap(({ own, asPart }) => [...own, ...asPart])) };
 }
 
 /** What a page may call the files, or a library in the folder `library`, and a function that finds these names. */
@@ -155,13 +161,13 @@ const inNotes = (name: string) =>
 /** How settings and programs call all files of a folder at once. */
 const namesOfFolder = (name: string) => [
   ...AFTER_FOLDER.map((next) => `${name}/${next}`),
-  ...BEFORE_FOLDER.map((before) => `${before}${name}\n`),
+  ...[...BEFORE_FOLDER, ...(YEAR.test(name) ? [] : BEFORE_VALUE)].map((before) => `${before}${name}\n`),
   ...inPrograms(name),
 ];
 
 /** None for a year, which often stands in quotes too. */
 const inPrograms = (name: string) =>
-  /^\d+$/.test(name)
+  YEAR.test(name)
     ? []
     : [
         ...[`"${name}"`, `'${name}'`, `{${name}}`, `(${name})`, `/${name}"`, `/${name}'`, `/${name}:`],

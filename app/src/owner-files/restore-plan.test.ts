@@ -805,21 +805,24 @@ test('logs that an agent has corrected are asked about once they have been numbe
 
 test('in a folder that an agent has moved, pictures and chapters stay beside the document with which the owner has gone on', async () => {
   const { folder, at, agentRuns, planOf, newest } = await setUp({
-    ...{ 'trip/note.md': 'pictures/sea.jpg {rome}', 'trip/rome.tex': 'map.png' },
-    ...{ 'trip/pictures/sea.jpg': 'sea', 'trip/map.png': 'map', 'trip/bill.pdf': 'bill' },
+    ...{ 'trip/note.md': 'year: 2026\npictures/sea.jpg {rome}', 'trip/rome.tex': 'map.png' },
+    ...{ 'trip/pictures/sea.jpg': 'sea', 'trip/map.png': 'map', 'trip/bill.pdf': 'bill', 'list.txt': 'a' },
   });
   await agentRuns(() => {
     mkdirSync(at('2026'));
     renameSync(at('trip'), at('2026/trip'));
+    renameSync(at('list.txt'), at('2026/list.txt'));
   });
-  fillFolder(folder, { '2026/trip/note.md': 'pictures/sea.jpg {rome}, new!' });
+  fillFolder(folder, { '2026/trip/note.md': 'year: 2026\npictures/sea.jpg {rome}, new!' });
   const plan = await planOf(await newest());
   expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
+    'remove 2026/list.txt undefined',
     'remove 2026/trip/bill.pdf undefined',
     'remove 2026/trip/map.png maybe',
     'remove 2026/trip/note.md yes',
     'remove 2026/trip/pictures/sea.jpg maybe',
     'remove 2026/trip/rome.tex maybe',
+    'recreate list.txt undefined',
     ...['bill.pdf', 'map.png', 'note.md', 'pictures/sea.jpg', 'rome.tex'].map(
       (name) => `recreate trip/${name} undefined`,
     ),
