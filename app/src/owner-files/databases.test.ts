@@ -341,27 +341,35 @@ test.runIf(hasPython).each(waysBack.filter(([way]) => hasOtherDisk || !way.inclu
   },
 );
 
-test.runIf(hasPython && process.platform === 'linux')(
-  'orders that a shop takes into a database that it keeps for itself come back unasked after an agent’s `sed -i`',
-  async () => {
+test.runIf(hasPython && process.platform === 'linux').each([
+  ['DELETE', 'EXCLUSIVE'],
+  ['WAL', 'NORMAL'],
+])(
+  'orders come back unasked after an agent has put another database in place below the shop, not the journal (%s)',
+  async (mode, locks) => {
     const { folder, at } = await makePlace({ page: 'old' });
-    const pid = await startShop(folder, 'DELETE', 'EXCLUSIVE');
-    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
-    execFileSync('/bin/sh', ['-c', 'sed -i s/bread/toast/ shop.db'], { cwd: folder });
-    await end?.();
+    const pid = await startShop(folder, mode, locks);
+    const runs = async (command: string) => {
+      const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };
+      const end = await beforeStep(folder, origin, request);
+      execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+      await end?.();
+    };
+    const make = `import sqlite3; sqlite3.connect("new").executescript("CREATE TABLE orders (name); CREATE TABLE x (y)")`;
+    await runs(`/usr/bin/python3 -c '${make}'; mv new shop.db`);
+    const byAgent = readFileSync(at('shop.db'));
     process.kill(pid, 'SIGUSR1');
     await expect.poll(() => existsSync(at('taken'))).toBe(true);
+    await runs('echo new > page');
+    expect(readFileSync(at('shop.db')).equals(byAgent)).toBe(true); // doesn't get the rows of the old journal
     process.kill(pid);
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
 
-    const [point] = await points.list();
+    const [point] = (await points.list()).reverse();
     const plan = await points.preview(point!.id);
     const files = plan.ok ? plan.files : [];
-    expect(files.find(({ rel }) => rel === 'shop.db')).toEqual({
-      rel: 'shop.db',
-      does: 'replace',
-      seen: expect.any(String),
-    });
+    const replaced = { rel: 'shop.db', does: 'replace', seen: expect.any(String) };
+    expect(files.find(({ rel }) => rel === 'shop.db')).toEqual(replaced);
     expect(await points.restore(point!.id, files)).toMatchObject({ ok: true });
     expect(ordersIn(folder)).toBe('bread rolls');
   },

@@ -75,6 +75,7 @@ def rows(database): # each as a line, without the many bytes of pictures and the
 act, *paths = sys.argv[1:]
 one, other, scratch = [bytes.fromhex(path) for path in paths + [''] * 2][:3]
 if act == 'hold':
+  had_journal = os.path.exists(one + b'-wal')
   database = connect(one)
   database.execute('PRAGMA busy_timeout = 0')
   for _ in range(0 if is_kept(database) else 8000): # SQLite's own waiting never succeeds beside a busy program
@@ -84,6 +85,8 @@ if act == 'hold':
   print('held' if database.in_transaction else 'busy', flush=True)
   sys.stdin.read()
   if database.in_transaction: database.execute('ROLLBACK')
+  # closing it would move the journal's rows into this file, even those of another database that this one has replaced
+  if had_journal: os._exit(0)
 if act == 'fold':
   database = connect(one)
   if database.execute('PRAGMA journal_mode').fetchone()[0] == 'wal':

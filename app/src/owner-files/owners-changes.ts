@@ -7,9 +7,10 @@ import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { isByOwner, versionOf } from './agents-changes.ts';
-import { holdsNothing } from './databases.ts';
+import { holdsNothing, NEW_ROWS } from './databases.ts';
 import { type Version, versionAmong, isUnknown } from './file-versions.ts';
 import { repositoryAmong } from './folder-survey.ts';
+import { heldFacts } from './held-files.ts';
 import { markAt, modeIn, modeOfNewFiles, savedMark } from './marks.ts';
 import { showsNoMore } from './other-owners.ts';
 import type { Saved } from './point-store.ts';
@@ -20,6 +21,7 @@ import {
   stateNow,
   type FileChange,
   type FileState,
+  type HeldFile,
   type StepChanges,
 } from './step-changes.ts';
 import { catchUp } from './step-watch.ts';
@@ -39,7 +41,9 @@ interface Change {
   isBack: boolean;
   /** The file was deleted or replaced while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
-  held?: { wasClosed?: true } | undefined;
+  held?: Pick<HeldFile, 'path' | 'wasClosed'> | undefined;
+  /** See `FileChange`. */
+  replacedAt?: number;
   /** The version that the change replaced was written by the app itself; see `FileChange`. */
   wasWritten?: true | undefined;
   /** See `FileChange`. */
@@ -237,7 +241,9 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     /** Which known version this is. A missing file that was there after the latest change was deleted by the owner. */
     const find = async (version: Version) =>
       version.state !== null ? versionAmong(known, version) : left.state === null ? left : undefined;
-    for (const { was, now, beside, isBack, wasOpen, held, wasWritten } of inOrder(place)) {
+    const all = inOrder(place);
+    const count = found ? await countUntilCutOff(all, place, found.ctimeMs) : 0;
+    for (const { was, now, beside, isBack, wasOpen, held, wasWritten } of all.slice(0, count || Infinity)) {
       // if one work folder lies inside another, both record the same change
       if (was.state === null && now.state && left.state && isSameState(left.state, now.state)) continue;
       wasClosed = held?.wasClosed === true;
@@ -293,7 +299,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     }
     const state = found && (await stateNow(place));
     const present = state ? { state: { ...state, ctimeMs: found.ctimeMs }, copy: place } : { state: null };
-    const version = (await find(present)) ?? (await deletionBefore(present));
+    const version = count ? left : ((await find(present)) ?? (await deletionBefore(present)));
     if (!version && known.at(-1)?.state === null) displace();
     return { ...(version ?? { yours: 'yes', deleted: wentOn }), moved, displaced, earlier, wasClosed };
   }
@@ -339,6 +345,18 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
     joined: [...new Set(steps.flatMap((step) => (step.joined ?? []).map((rel) => join(step.folder, rel))))],
   };
+}
+
+/**
+ * How many of the changes lead to the file that an agent has put in the place of a database below its program, if only the
+ * journal has changed since. That is still the journal of the database that the program has open; else 0.
+ */
+async function countUntilCutOff(changes: Change[], place: string, ctimeMs: number): Promise<number> {
+  const last = changes.findLastIndex(({ replacedAt }) => replacedAt);
+  const { replacedAt, held } = changes[last] ?? {};
+  if (!held || ctimeMs !== replacedAt) return 0;
+  const journal = await lstat(place + NEW_ROWS).catch(() => undefined);
+  return !journal || journal.ino === (await heldFacts(held.path, NEW_ROWS))?.ino ? last + 1 : 0;
 }
 
 /** Joins the parts in which the changes of one program are recorded, up to the owner's next undo or restore. */

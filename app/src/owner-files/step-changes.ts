@@ -39,6 +39,8 @@ export interface FileChange {
   earlier?: string;
   /** The file was deleted or replaced while a program had it open. */
   held?: HeldFile;
+  /** When the new file last changed, if it has replaced one that a program has open. The journal beside it may be older. */
+  replacedAt?: number;
   /** `earlier` also has what a program wrote to the file after an agent had deleted or replaced it. */
   wasOpen?: true;
   /** The app itself had written the earlier version while a program ran. Usually no copy of that version was made. */

@@ -508,10 +508,12 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const madeMarks = changedMarks.filter(([rel]) => !isSwapped(rel));
   const { remade, repositories } = found;
   const touchedAt = touchedAmong(found.files);
+  const changedAt = new Map(found.files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
   changes = changes.map(({ was, now, ...change }) => ({
     ...change,
     was: withChangeTime(was, it.touchedAt.get(change.rel)),
     now: withChangeTime(now, touchedAt.get(change.rel)),
+    ...(cutOff.has(change.rel) && now && { replacedAt: changedAt.get(change.rel)! }),
   }));
   const sharedFiles = sharedAmong(found.files);
   Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, sharedFiles, disks });
