@@ -30,6 +30,7 @@ import {
 } from './place-record.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
 import { withMovedLines } from './only-copies.ts';
+import { savedCopy } from './point-store.ts';
 import { calledBeside, namedAnew } from './renamed-files.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
@@ -46,6 +47,8 @@ interface Bringing {
   copy: WorkCopy;
   /** The owner's folder, with links resolved. */
   folder: string;
+  /** The id of the restore point from before the changes; empty if there is none. */
+  point?: string;
 }
 
 /** Brings a copy's changes into the folder. Files changed in both places stay as they are, unless `take` names them. */
@@ -72,7 +75,8 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const taken = listed('both').filter(isTaken);
   const left = listed('both').filter((change) => !isTaken(change));
   const who = { agentId: whose.agent, ownerId: whose.owner };
-  await before({ folder, ...who, runId: `bring_${Date.now()}`, reason: 'bring back a copy' });
+  const { id: point = '' } =
+    (await before({ folder, ...who, runId: `bring_${Date.now()}`, reason: 'bring back a copy' })) ?? {};
 
   const answer: BroughtBack = { done: [], failed: [], both: left.map(({ rel }) => rel) };
   const start = new Map(Object.entries(copy.start));
@@ -95,7 +99,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
       if (inFolder && notBrought.has(inFolder)) throw new Error('its new name could not be brought');
       if (inCopy === undefined) {
         refuseWhileOpen(join(folder, rel), open);
-        const discarded = await removeOne(bringing, change);
+        const discarded = await removeOne({ ...bringing, point }, change);
         if (answer.discarded !== 'deleted') answer.discarded = discarded;
         start.delete(rel);
       } else start.set(rel, await bringOne(bringing, change, inCopy));
@@ -137,13 +141,16 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { co
   return new Set([...named.map(({ to }) => to), ...shortened.map(({ rel }) => rel)]);
 }
 
-async function removeOne({ whose, copy, folder }: Bringing, change: CopyChange): Promise<Discarded> {
+async function removeOne({ whose, copy, folder, point }: Bringing, change: CopyChange): Promise<Discarded> {
   const target = await targetOf(folder, change);
   const was = await stateNow(target);
+  const rel = change.rel.replaceAll('/', sep);
+  const saved = point ? savedCopy(point, rel) : '';
+  const earlier = saved && (await isThere(saved)) ? { earlier: saved } : {};
   // recorded before the file is deleted, in case the app is killed: without the record, a later restore would believe
-  // that the owner deleted the file
-  const files = [{ rel: change.rel.replaceAll('/', sep), was, now: null }];
-  await noteChanges({ folder, owner_id: whose.owner, files });
+  // that the owner deleted the file. Like a new file, this is noted as an agent's change in no conversation
+  const files = [{ rel, was, now: null, ...earlier }];
+  await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', files });
   const discarded = await discard(target);
   await sawWrite(target);
   await removeEmptied(copy.path, folder, dirname(change.rel));

@@ -190,35 +190,34 @@ export function versionsIn({ point, folder }: Saved, newer: ReadonlyMap<string, 
   });
 }
 
+/** A file that can't come back under its name `rel`, since another has that by now. */
+export interface Displaced {
+  rel: string;
+  copy: string;
+  /** The owner is asked whether it comes back at all. */
+  isOptional?: true;
+}
+
 /**
  * Brings back files whose names are taken by others since an agent deleted them: "scan.pdf", for example, comes back as
- * "scan (2).pdf". Also if the agent has joined scans into one file, as the restore removes that. The owner is asked about
- * those in `isOptional`, and about files that stay elsewhere as an agent has moved and then changed them. Leaves out files
- * whose content stays under another name.
+ * "scan (2).pdf". Also if the agent has joined scans into one file, as the restore removes that. The owner is asked too
+ * about files that stay elsewhere as an agent has moved and then changed them. Leaves out files whose content stays under
+ * another name.
  */
 export async function bringBeside(
   { point, folder }: Restorable,
   files: PlannedFile[],
-  {
-    newer,
-    displaced,
-    isOptional,
-    owners,
-  }: {
-    newer: Map<string, string>;
-    displaced: ReadonlyMap<string, string>;
-    isOptional: ReadonlySet<string>;
-    owners: OwnersChanges;
-  },
+  displaced: Displaced[],
+  { newer, owners }: { newer: Map<string, string>; owners: OwnersChanges },
 ) {
   const isSaved = new Set(point.manifest);
-  const staying = displaced.size ? files.filter(({ does, yours }) => does !== 'recreate' && yours) : [];
+  const staying = displaced.length ? files.filter(({ does, yours }) => does !== 'recreate' && yours) : [];
   const sizes = new Map(staying.map(({ rel }) => [rel, lstatSync(join(folder, rel))?.size]));
   const digestOf = digestsOnce();
-  for (const [rel, copy] of displaced) {
+  for (const { rel, copy, isOptional } of displaced) {
     const { size = 0 } = (await unlessMissing(stat(copy))) ?? {};
     const hasContent = async (other: string) =>
-      lstatSync(join(folder, other))?.size === size &&
+      lstatSync(join(folder, other), { throwIfNoEntry: false })?.size === size &&
       (await digestOf(copy)) === (await digestOf(join(folder, other)));
     const alike = [...sizes].flatMap(([other, otherSize]) => (otherSize === size ? other : []));
     if (!size) continue;
@@ -233,7 +232,7 @@ export async function bringBeside(
     if ((await isThere(join(folder, beside))) || (await anyOf(alike, hasContent))) continue;
     newer.set(beside, copy);
     const isAsked =
-      isOptional.has(rel) ||
+      isOptional ||
       (await anyOf(staying, ({ rel: other, does }) =>
         does === 'remove' ? owners.hadContentOf([copy], join(folder, other)) : Promise.resolve(false),
       ));

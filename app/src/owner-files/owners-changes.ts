@@ -54,10 +54,10 @@ export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsur
   /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
   moved?: string[];
   /**
-   * A copy of the file as an agent deleted it, if the owner has made another one under its name since: a scanner, for
-   * example, numbers its files anew.
+   * Copies of the files that agents deleted before the owner made another one under the same name: a scanner, for example,
+   * numbers its files anew.
    */
-  displaced?: string;
+  displaced?: string[];
   /**
    * A copy of an earlier version that the owner may also want, beside the one that has the name: an agent had changed the
    * file before the owner went on with it, or may not have been the one that deleted it.
@@ -217,10 +217,11 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const moved: string[] = [];
     /** A copy of the file as it was deleted. `isSure`: by an agent. */
     let gone = { copy: '', isSure: false };
-    let [displaced, earlier] = ['', ''];
+    const displaced = new Set<string>();
+    let earlier = '';
     /** Notes that the owner uses a deleted file's name again. */
     function displace() {
-      if (gone.isSure) displaced ||= gone.copy;
+      if (gone.copy && gone.isSure) displaced.add(gone.copy);
       else earlier ||= gone.copy;
     }
     let isMixed = false;
@@ -301,7 +302,13 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const present = state ? { state: { ...state, ctimeMs: found.ctimeMs }, copy: place } : { state: null };
     const version = count ? left : ((await find(present)) ?? (await deletionBefore(present)));
     if (!version && known.at(-1)?.state === null) displace();
-    return { ...(version ?? { yours: 'yes', deleted: wentOn }), moved, displaced, earlier, wasClosed };
+    return {
+      ...(version ?? { yours: 'yes', deleted: wentOn }),
+      moved,
+      displaced: [...displaced],
+      earlier,
+      wasClosed,
+    };
   }
 
   async function ownMode(place: string, mode: number): Promise<number | undefined> {

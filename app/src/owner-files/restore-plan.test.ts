@@ -265,6 +265,24 @@ test('scans that an agent joined come back, also beside a new one that has the n
   });
 });
 
+test('all scans come back that agents deleted under one name, also if one did so in its own copy', async () => {
+  const saved = { 'scan.pdf': 'contract', 'scan (2).pdf': 'plan' };
+  const { folder, at, agentRuns, planOf } = await setUp(saved);
+  const { path } = await openCopy(talk);
+  for (const name of Object.keys(saved)) rmSync(join(path, name));
+  await bringBack(talk);
+  fillFolder(folder, { 'scan.pdf': 'invoice' });
+  await agentRuns(() => rmSync(at('scan.pdf')));
+  fillFolder(folder, { 'scan.pdf': 'receipt' });
+  const plan = await planOf((await list()).at(-1)!.id);
+  expect(plan.map(({ does, rel, yours = '' }) => `${does} ${rel} ${yours}`.trim())).toEqual([
+    'recreate scan (2).pdf',
+    'recreate scan (3).pdf',
+    'recreate scan (4).pdf',
+    'replace scan.pdf yes',
+  ]);
+});
+
 test('photos that the owner deleted after an agent had renamed them are asked about', async () => {
   const photos = { 1: 'sharp', 2: 'blurred', 3: 'a wall', 4: 'deleted by Maya', 5: 'blurred too' };
   const { folder, at, agentRuns, planOf } = await setUp(photos);

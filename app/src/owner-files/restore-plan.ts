@@ -11,7 +11,14 @@ import { keepFetchedCommits } from './fetched-commits.ts';
 import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
 import { otherDifferences } from './links-and-folders.ts';
-import { markDeleted, keepMovedVersions, keepNewNames, keepOnlyCopies, bringBeside } from './moved-files.ts';
+import {
+  markDeleted,
+  keepMovedVersions,
+  keepNewNames,
+  keepOnlyCopies,
+  bringBeside,
+  type Displaced,
+} from './moved-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
 import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
 import { ownersChanges, type OwnersChanges, type OwnersWork } from './owners-changes.ts';
@@ -119,11 +126,7 @@ export async function planRestore(
   differing.push(...besides, ...behindLinks);
   const newer = new Map<string, string>();
   const movedAway: string[] = [];
-  /** Copies of files whose names others have by now, and those of them that only come back if the owner selects them. */
-  const displaced = new Map<string, string>();
-  const isOptional = new Set<string>();
-  /** Saved files that come back although an agent deleted a newer version, as that may be the agent's work. */
-  const unsure = new Set<string>();
+  const displaced: Displaced[] = [];
   const incomplete = new Set<string | undefined>();
   /** Sets of which a program closed a file while an agent's ran. It may have gone on in new files that have no copies. */
   const closed = new Set<string | undefined>();
@@ -144,7 +147,7 @@ export async function planRestore(
       yours = inTheWay ? (await owners.of(join(folder, inTheWay), '')).yours : undefined,
       deleted,
       moved = [],
-      displaced: copyOfOther,
+      displaced: deletedBefore = [],
       earlier,
       isUnsure,
       owners: copyOfOwners = '',
@@ -161,10 +164,11 @@ export async function planRestore(
     const comesBeside =
       isUnsure && isAlone && isSaved.has(rel) && deleted && !(await isDatabase(deleted)) ? deleted : '';
     movedAway.push(...moved.filter((copy) => copy !== deleted || comesBeside));
-    const other = comesBeside || copyOfOther || earlier;
-    if (other && isAlone) displaced.set(rel, other);
-    if (!comesBeside && !copyOfOther) isOptional.add(rel);
-    if (comesBeside) unsure.add(rel);
+    for (const copy of isAlone ? deletedBefore : []) displaced.push({ rel, copy });
+    if (isAlone && earlier && !comesBeside && !deletedBefore.length)
+      displaced.push({ rel, copy: earlier, isOptional: true });
+    // the saved version has the name, as the newer one that an agent deleted may be the agent's work
+    if (comesBeside) displaced.push({ rel, copy: comesBeside });
     else if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
     // an agent changed the file after the owner, and may have written it anew
     else if (yours && (await isThere(copyOfOwners))) newer.set(rel, copyOfOwners);
@@ -211,9 +215,11 @@ export async function planRestore(
   const isReverted = new Set(reverted.map(({ rel }) => rel));
   if (reverted.length)
     files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];
-  for (const rel of displaced.keys())
-    if (!unsure.has(rel) && !isWanted(rel, newer.has(rel))) displaced.delete(rel);
-  await bringBeside(target, files, { newer, displaced, isOptional, owners });
+  const besideOthers = displaced.filter(
+    ({ rel, copy, isOptional }) =>
+      isWanted(rel, newer.has(rel)) || (!isOptional && copy !== savedCopy(point.id, rel)),
+  );
+  await bringBeside(target, files, besideOthers, { newer, owners });
   // Inseparable files all come back as the owner had them, or all as saved. For one that was only deleted while an agent's
   // program ran, that is the same.
   for (const { rel, does, yours } of files) {
