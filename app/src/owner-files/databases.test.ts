@@ -460,12 +460,12 @@ test.runIf(hasPython && hasOtherDisk)(
 
 test.runIf(hasOtherDisk).each([
   [5000, ['film recreate']],
-  [7000, []],
+  [7000, 'not_covered'],
 ])(
-  'a film of %i bytes that an agent deletes on another disk below its program is kept if there is room: %j',
+  'a film of %i bytes that an agent deletes on another disk below its program is kept if there is room (%j)',
   async (size, back) => {
     const { folder, at } = await placeOnOtherDisk();
-    fillFolder(folder, { film: 'f'.repeat(size), list: 'films' });
+    fillFolder(folder, { film: 'f'.repeat(size) });
     await writeAside(at('film'));
     vi.mocked(statfs).mockResolvedValue({ bavail: 12_000, bsize: 1 } as StatsFs);
     onTestFinished(() => void vi.mocked(statfs).mockReset());
@@ -474,8 +474,8 @@ test.runIf(hasOtherDisk).each([
     await end?.();
     const [point] = await points.list();
     const plan = await points.preview(point!.id);
-    expect(plan.ok && plan.files.map(({ rel, does }) => `${rel} ${does}`)).toEqual(back);
-    expect(plan.ok && plan.lost).toEqual(back.length ? undefined : { names: ['film'], count: 1 });
+    expect(plan.ok ? plan.files.map(({ rel, does }) => `${rel} ${does}`) : plan.reason).toEqual(back);
+    expect(plan).not.toHaveProperty('lost');
   },
 );
 

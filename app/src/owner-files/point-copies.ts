@@ -86,6 +86,15 @@ export function addFiles(id: string, added: SurveyedFile[]): Promise<unknown> {
   });
 }
 
+/**
+ * Lets a restore point be restored that holds no file itself, once an agent has deleted such a file below its program: the
+ * app still has it.
+ */
+export async function coverHeld(id: string, rel: string) {
+  const { covered, excluded = [] } = (await readPoint(id)) ?? {};
+  if (covered === false && excluded.includes(rel)) await addFiles(id, []);
+}
+
 async function newPoint(request: PointRequest): Promise<Checkpoint> {
   const now = new Date();
   const disks = [...disksBelow(request.folder).keys()].map((place) =>

@@ -41,6 +41,7 @@ import { keepVersions, keptVersion, rewrittenAmong } from './kept-versions.ts';
 import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
 import { isRepositoryYounger, marksChanged, marksOf } from './marks.ts';
 import { holdOpenFiles, releaseHeld, movedByPrograms, unlinkedAmong, MOST_SHARED } from './open-files.ts';
+import { coverHeld } from './point-copies.ts';
 import { holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
 import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
 import {
@@ -521,6 +522,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   await noteNextChanges(placesOf(it));
   const moved = await movedByPrograms(it, changes);
   const unlinked = await unlinkedAmong(it, changes, moved, cutOff);
+  for (const [rel, path] of unlinked) await coverHeld(holderOf(path), rel);
   const more = {
     ...(made.length && { repositories: made }),
     ...(madeLinks.length && { links: madeLinks }),
