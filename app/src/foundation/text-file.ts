@@ -8,6 +8,8 @@ export const MAX_TEXT_BYTES = 5 * 1024 * 1024;
 export const BYTE_ORDER_MARK = '\uFEFF';
 /** How many bytes show whether a file is text. */
 const BEGINNING = 4096;
+/** How many bytes show a file's encoding: the first letter that isn't ASCII may come late. */
+const MOST_FOR_ENCODING = 64 * 1024;
 
 export interface TextFile {
   raw: Buffer;
@@ -50,6 +52,15 @@ export const isBinary = (bytes: Buffer) => bytes.includes(0) && !wideEncodingOf(
 
 /** Whether a file begins like a database or another binary file, not like a text. False also if it can't be read. */
 export const isBinaryFile = (path: string) => readBeginning(path, BEGINNING).then(isBinary, () => false);
+
+/** Returns a function that gives the pieces of a text file in UTF-8, in whatever encoding the file begins. */
+export async function inUtf8(path: string): Promise<(piece: Buffer) => Buffer> {
+  const beginning = await readBeginning(path, MOST_FOR_ENCODING).catch(() => Buffer.of());
+  const encoding = isUtf8(beginning) ? 'utf-8' : encodingOf(beginning);
+  if (encoding === 'utf-8') return (piece) => piece;
+  const decoder = new TextDecoder(encoding);
+  return (piece) => Buffer.from(decoder.decode(piece, { stream: true }));
+}
 
 /** Decodes bytes as UTF-8, or else in the detected encoding. In UTF-8 a byte-order mark stays in the text. */
 export function decodeText(bytes: Buffer): { text: string; utf8: boolean; encoding: TextEncoding } {

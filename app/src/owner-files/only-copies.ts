@@ -10,15 +10,16 @@ import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { hasOnlyGrown, piecesOf, withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { cutIntoLines } from '../foundation/lines.ts';
-import { isBinaryFile } from '../foundation/text-file.ts';
+import { inUtf8, isBinaryFile } from '../foundation/text-file.ts';
 import { finderOfAlike, withoutAlike, type FindAlike } from './alike-lines.ts';
 import { differingRows, isDatabase } from './databases.ts';
 import { finderOf } from './find-texts.ts';
 import { mayHaveText, packingOf, unpackedFrom } from './packed-content.ts';
 import { laterCopy, pointHolding } from './point-store.ts';
 
-/** Shorter lines, such as a closing bracket, are in many files. */
+/** Shorter lines, such as a closing bracket, are in many files. They only count if a list has lost no other ones. */
 const SHORTEST = 8;
+const SHORTEST_IN_LISTS = 3;
 /** A longer line counts as several: joining and comparing it would take too long at once. */
 const LONGEST = 100_000;
 /** How many lines are looked for. */
@@ -35,6 +36,8 @@ const MOST_IN_PACKED = 20;
  * as bytes. If only a few are gone, somebody has corrected them.
  */
 const FEWEST_MEASURED = 5;
+/** Some programs write all entries of a list into one line. */
+const NEXT_ENTRY = /(\},|>(?=<))/g;
 /** What separates the fields of a table's line: each may have a cell of its own in a spreadsheet. */
 const BETWEEN_FIELDS = /[,;|"\t]/;
 /** How mail programs call the file of a letter: by a number, in a folder `new` or `cur`, or with this ending. */
@@ -77,9 +80,14 @@ export async function withMovedLines<File extends TwoVersions>(
     } else if (!(await hasOnlyGrown(file))) texts.push(file);
   }
   const { near, beyond } = await withinReach(texts);
+  let shortest = SHORTEST;
   for (const file of [...near, ...(await withinReach(documents)).near]) {
     if (gone.size >= MOST_LINES) break;
-    const lines = await linesGoneFrom(file);
+    let lines = await linesGoneFrom(file, SHORTEST);
+    if (!lines.gone.length && near.includes(file)) {
+      lines = await linesGoneFrom(file, SHORTEST_IN_LISTS);
+      if (lines.gone.length) shortest = SHORTEST_IN_LISTS;
+    }
     // programs write much anew in databases and packed documents
     for (const line of near.includes(file) ? lines.gone : lines.moved) gone.add(line);
     for (const line of lines.moved) moved.add(line);
@@ -96,7 +104,7 @@ export async function withMovedLines<File extends TwoVersions>(
   const got = new Set(found.beyond);
   for (const file of found.near)
     if (
-      (await hasGotAny(file, gone, { alike, fewest })) ||
+      (await hasGotAny(file, gone, { alike, fewest, shortest })) ||
       (measured.size && (await mayHaveConverted(file, measured)))
     )
       got.add(file);
@@ -119,11 +127,11 @@ export async function mayHold(place: string, gone: string[]): Promise<boolean> {
  * The lines of a file, or the rows of a database, that are gone from it. Those in `moved` haven't got another form in the
  * file itself.
  */
-async function linesGoneFrom(file: TwoVersions): Promise<{ gone: string[]; moved: string[] }> {
+async function linesGoneFrom(file: TwoVersions, shortest: number) {
   const { present, saved } = file;
   const { gone, come } = (await rowsOf(file)) ?? {
-    gone: await linesOnlyIn(saved, present),
-    come: await linesOnlyIn(present, saved),
+    gone: await linesOnlyIn(saved, present, shortest),
+    come: await linesOnlyIn(present, saved, shortest),
   };
   return { gone, moved: await withoutAlike(gone, come) };
 }
@@ -134,10 +142,10 @@ async function rowsOf(file: TwoVersions) {
   return point ? differingRows(file, laterCopy(point.id)) : undefined;
 }
 
-async function linesOnlyIn(version: string, other: string): Promise<string[]> {
+async function linesOnlyIn(version: string, other: string, shortest: number): Promise<string[]> {
   const found: string[] = [];
-  const isMissing = await missingFrom(other);
-  for await (const lines of linesOf(version)) {
+  const isMissing = await missingFrom(other, shortest);
+  for await (const lines of linesOf(version, shortest)) {
     for (const line of lines) if (isMissing(line)) found.push(line);
     if (found.length >= MOST_LINES) break;
   }
@@ -145,11 +153,11 @@ async function linesOnlyIn(version: string, other: string): Promise<string[]> {
 }
 
 /** Returns a test: whether a file lacks a line. */
-async function missingFrom(path: string): Promise<(line: string) => boolean> {
+async function missingFrom(path: string, shortest: number): Promise<(line: string) => boolean> {
   const { size } = await stat(path).catch(() => ({ size: 0 }));
   const bits = new Uint8Array(Math.min(MOST_BYTES_OF_BITS, 4 * size + 1024));
   const placeOf = (line: string) => hashOf(line) % (bits.length * 8);
-  for await (const lines of linesOf(path))
+  for await (const lines of linesOf(path, shortest))
     for (const place of lines.map(placeOf)) bits[place >> 3]! |= 1 << (place & 7);
   return (line) => {
     const place = placeOf(line);
@@ -170,15 +178,15 @@ function hashOf(line: string): number {
 async function hasGotAny(
   { present, saved }: TwoVersions,
   gone: ReadonlySet<string>,
-  { alike, fewest }: { alike: FindAlike; fewest: number },
+  { alike, fewest, shortest }: { alike: FindAlike; fewest: number; shortest: number },
 ): Promise<boolean> {
   const packing = await packingOf(present);
   if (packing) return packing === 'unknown' || (await packedIn({ present, saved }, gone)).found > 0;
-  const isNew = await missingFrom(saved);
-  const own = await linesOnlyIn(saved, present);
+  const isNew = await missingFrom(saved, shortest);
+  const own = await linesOnlyIn(saved, present, shortest);
   const come: string[] = [];
   let values = 0;
-  for await (const lines of linesOf(present))
+  for await (const lines of linesOf(present, shortest))
     for (const line of lines.filter(isNew)) {
       if (gone.has(line)) return true;
       const was = alike(line);
@@ -215,14 +223,16 @@ const longestField = (line: string) =>
  * The longer lines of a text file, without the blanks around them, in portions. Of a packed document, the texts between
  * its tags.
  */
-async function* linesOf(path: string): AsyncGenerator<string[]> {
+async function* linesOf(path: string, shortest: number): AsyncGenerator<string[]> {
   const isPacked = await isBinaryFile(path);
+  // an agent may have moved the lines to a file in another encoding
+  const asUtf8 = isPacked ? (piece: Buffer) => piece : await inUtf8(path);
   let lines: string[] = [];
-  const isText = (line: string) => line.length >= SHORTEST && !(isPacked && line.startsWith('<'));
+  const isText = (line: string) => line.length >= shortest && !(isPacked && line.startsWith('<'));
   const { take, end } = cutIntoLines((line) => isText(line) && lines.push(line), LONGEST);
   for await (const piece of isPacked ? unpackedFrom(path) : piecesOf(path)) {
-    const text = piece.toString('latin1'); // bytes are compared, so their encoding doesn't matter
-    take(isPacked ? text.replaceAll('<', '\n<').replaceAll('>', '\n') : text);
+    const text = asUtf8(piece).toString('latin1'); // with a character for each byte
+    take(isPacked ? text.replaceAll('<', '\n<').replaceAll('>', '\n') : text.replace(NEXT_ENTRY, '$1\n'));
     yield lines;
     lines = [];
   }

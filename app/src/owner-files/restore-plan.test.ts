@@ -1155,6 +1155,21 @@ test.each([
     moved: '2026-12-31;The mill;-12.50;flour\n',
   },
   {
+    entry: 'a coin from a list in one line',
+    all: '[{"name":"Taler of Saxony"},{"name":"Ducat of Venice"}]',
+    left: '[{"name":"Ducat of Venice"}]',
+    more: '[{"name":"Ducat of Venice"},{"name":"Florin of Florence"}]',
+    moved: '[{"name": "Taler of Saxony", "sold": 2026}]',
+  },
+  {
+    entry: 'a customer in another encoding',
+    all: Buffer.from('1;\xf9\xec\xe5\xed \xeb\xe4\xef\n2;\xe3\xf0\xe4 \xec\xe5\xe9\n', 'latin1'), // Hebrew, as old programs write it
+    left: Buffer.from('2;\xe3\xf0\xe4 \xec\xe5\xe9\n', 'latin1'),
+    more: Buffer.from('2;\xe3\xf0\xe4 \xec\xe5\xe9\n3;\xf8\xe5\xfa \xe1\xf8\n', 'latin1'),
+    moved: '1,שלום כהן\n',
+  },
+  { entry: 'a short word', all: 'milk\neggs\n', left: 'eggs\n', more: 'eggs\nrye\n', moved: 'milk\n' },
+  {
     entry: 'a payment from a packed book',
     all: book('Flour from the mill', 'Rolls for the shop'),
     left: book('Rolls for the shop'),
