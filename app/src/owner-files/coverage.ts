@@ -1,10 +1,10 @@
 /** How much of a folder fits into a restore point or a private copy. What doesn't fit is listed by name. */
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { constants, copyFile, rm, statfs } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
-import { repositoryAmong, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
+import { foldersAbove, repositoryAmong, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { pieceOf } from './file-sets.ts';
 
 /** The most bytes that one copy may write, to limit its time and disk space. */
@@ -50,7 +50,13 @@ interface Piece {
   files: SurveyedFile[];
 }
 
-/** Decides which files fit into a copy. Small files come first, so that as many as possible fit. */
+/** The name of the file by which programs mark a folder as a cache, whose files they can make again. */
+const CACHE_MARK = 'CACHEDIR.TAG';
+
+/**
+ * Decides which files fit into a copy. Small files come first, so that as many as possible fit, and those of caches last: a
+ * compiler's may have more files than fit.
+ */
 export async function coverage(found: FolderSurvey, storing: Storing): Promise<Coverage> {
   const pieceFor = pieceOf(found.files.map(({ rel }) => rel));
   const pieces = [...grouped(found.files, pieceFor).values(), ...repositories(found)];
@@ -59,7 +65,14 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
   const rest: SurveyedFile[] = [];
   const uncovered: UncoveredFile[] = [];
   let count = 0;
-  for (const piece of pieces.sort((a, b) => a.size - b.size)) {
+  const caches = new Set(
+    found.files.flatMap(({ rel }) => (basename(rel) === CACHE_MARK ? dirname(rel) : [])),
+  );
+  const isInCache = ({ files: [file] }: Piece) =>
+    caches.size > 0 && file !== undefined && [...foldersAbove([file.rel])].some((rel) => caches.has(rel));
+  const inOrder = pieces.sort((a, b) => a.size - b.size);
+  const cached = new Set(inOrder.filter(isInCache));
+  for (const piece of [...inOrder.filter((each) => !cached.has(each)), ...cached]) {
     const written = room.isHeld(piece) ? 0 : piece.size;
     count += piece.files.length;
     if (count <= MOST_FILES && piece.size <= room.inAll && written <= room.written) {
