@@ -334,6 +334,14 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     return isOwn && last !== (mode & PERMISSIONS) ? last : undefined;
   }
 
+  /** Whether an agent has later made another file where it had moved one. The moved file was missing by then. */
+  const isMadeAnew = (place: string, { at, version }: Move) =>
+    inOrder(place).some(({ was, now, isBack, ...change }) => {
+      // if one work folder lies inside another, both record the same move
+      const isMove = now.state && versionOf(now.state) === version;
+      return change.at > at && was.state === null && !isBack && !isMove;
+    });
+
   async function hadContentOf(copies: string[], place: string): Promise<boolean> {
     const earlier = inOrder(place).flatMap(({ was }) => (was.state === null ? [] : was));
     for (const copy of earlier.length ? copies : [])
@@ -347,7 +355,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     ownMode,
     hadContentOf,
     // a file may have been at both places, or at neither, when "Changes" was opened in the middle of a move
-    goneAfterMove: await goneAfterMove(withoutParts(steps)),
+    goneAfterMove: await goneAfterMove(withoutParts(steps), isMadeAnew),
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
     joined: [...new Set(steps.flatMap((step) => (step.joined ?? []).map((rel) => join(step.folder, rel))))],
@@ -390,8 +398,18 @@ function joined(earlier: FileChange[], later: FileChange[]): FileChange[] {
   return [...files.values()].filter(({ was, now }) => was || now);
 }
 
+/** When an agent's program moved a file, and the file's version then. */
+interface Move {
+  at: number;
+  version: string;
+}
+
 /** See `OwnersChanges`. Leaves out a file if the same command moved others with its size and time. */
-async function goneAfterMove(steps: StepChanges[]): Promise<Set<string>> {
+async function goneAfterMove(
+  steps: StepChanges[],
+  isMadeAnew: (place: string, move: Move) => boolean,
+): Promise<Set<string>> {
+  const moves = new Map<string, Move>();
   /** The present places of files that agents' programs have moved, by their first places. */
   const presentPlaces = new Map<string, string>();
   for (const step of steps) {
@@ -409,12 +427,16 @@ async function goneAfterMove(steps: StepChanges[]): Promise<Set<string>> {
       presentPlaces.delete(first);
       const version = was && !isByOwner(step) ? versionOf(was) : '';
       const [to] = come.get(version) ?? [];
-      if (to && come.get(version)?.length === 1 && left.get(version)?.length === 1) moved.set(first, to);
+      if (to && come.get(version)?.length === 1 && left.get(version)?.length === 1) {
+        moved.set(first, to);
+        moves.set(first, { at: step.at, version });
+      }
     }
     for (const [first, place] of moved) presentPlaces.set(first, place);
   }
   const gone = new Set<string>();
-  for (const [first, place] of presentPlaces) if (!(await isThere(place))) gone.add(first);
+  for (const [first, place] of presentPlaces)
+    if (!(await isThere(place)) || isMadeAnew(place, moves.get(first)!)) gone.add(first);
   return gone;
 }
 

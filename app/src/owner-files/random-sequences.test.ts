@@ -54,7 +54,9 @@ const KNOWN = `
   command move a sub/c, owner delete sub/c: restore 0
   tool write b, command unpack b: restore 0
   command write a, owner move sub/c b, command unpack b: restore 1
-  command write b, owner delete a, command write a, command delete a: restore 0`;
+  command write b, owner delete a, command write a, command delete a: restore 0
+  command move sub/c a, owner delete a, command write a: restore 0
+  command move sub/c a, owner delete a, tool write a: restore 0`;
 
 /** Plays a case and notes the faults that it shows. */
 async function tryOut(trial: Trial<Happens>) {
