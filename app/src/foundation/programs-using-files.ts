@@ -278,14 +278,20 @@ interface Traces {
 /** Programs of the owner by process id, noted while they run: the system forgets programs that have ended. */
 export type ProgramsSeen = Map<string, Traces>;
 
-/** Adds to `seen` the programs of the owner that may be changing files in the folder now. */
-export async function seePrograms(folder: string, seen: ProgramsSeen = new Map()): Promise<ProgramsSeen> {
-  const upSince = parseFloat(readQuietly('/proc/uptime')) - MOMENT_SECONDS;
+/**
+ * Adds to `seen` the programs of the owner that may be changing files in the folder now. Leaves out those that have run
+ * for less than a moment, unless `areAllWanted`.
+ */
+export async function seePrograms(
+  folder: string,
+  seen: ProgramsSeen = new Map(),
+  areAllWanted = false,
+): Promise<ProgramsSeen> {
+  const youngest = areAllWanted ? 0 : MOMENT_SECONDS * 1000;
   for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
     const traces = tracesOf(pid);
     const mayUseIt = traces.watches.length > 0 || [...traces.places, ...traces.named].some(isWithin(folder));
-    if (mayUseIt && Number(statOf(pid)[19]) / TICKS < upSince && !isInBackground(pid) && isOfOwner(pid))
-      seen.set(pid, traces);
+    if (mayUseIt && ranFor(pid) >= youngest && !isInBackground(pid) && isOfOwner(pid)) seen.set(pid, traces);
   }
   return seen;
 }
@@ -390,7 +396,7 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
  * A text that changes whenever the program writes. Includes the number of write calls, since bytes count only when a
  * new page of a file is touched. Of other accounts' programs the system only tells how long they have run.
  */
-const writtenBy = (pid: string) =>
+export const writtenBy = (pid: string) =>
   isOfImage(pid)
     ? `write_bytes: ${bytesWrittenTo(pid)}`
     : (
@@ -401,6 +407,9 @@ const writtenBy = (pid: string) =>
 
 /** The part of a program's counters that tells what went to a disk, not to a window. */
 const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)?.[0] ?? written;
+
+/** Whether a program has written to a disk between two such texts. The first is missing for a program that has started since. */
+export const hasSaved = (earlier: string | undefined, now: string) => bytesOf(earlier) !== bytesOf(now);
 
 /** A text that is the same for all processes of an app that were started together. */
 const appOf = (pid: string) => `${readQuietly(`/proc/${pid}/cgroup`)} ${statOf(pid)[2]}`;
@@ -469,19 +478,63 @@ interface Signs {
 
 /** Whether the program uses the folder. "watches": perhaps the program only shows it, as a file manager does. */
 function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs): boolean | 'watches' {
-  const open = openFilesOf(pid);
-  const { places, named, watches } = tracesOf(pid, open);
+  const found = useOf(pid, tracesOf(pid), folder, watched);
+  if (!found) return false;
+  if (found.terminal) return isTypedIn(found.terminal, since);
+  return found.isThere && hasWritten(pid) ? true : found.isWatching && 'watches';
+}
+
+/** How a program uses a folder. */
+export interface FolderUse {
+  /** It works there or has a file open there, and doesn't only watch the folder. */
+  isThere: boolean;
+  isWatching: boolean;
+  /** The terminal in which somebody must type before the program does anything; empty if it has other input too. */
+  terminal: string;
+}
+
+function useOf(
+  pid: string,
+  { places, named, watches }: Traces,
+  folder: string,
+  watched: Set<string>,
+): FolderUse | undefined {
   const isThere = places.some(isWithin(folder));
   const isWatching = watches.some((inode) => watched.has(inode)) || named.some(isWithin(folder));
   // a mounted disk image changes no other file than itself, and an encrypted folder's program only what others save
-  const isDisk = isOfImage(pid) || open.some(({ path }) => path === PROVIDES_DISK);
-  if ((!isWatching && !isThere) || isInBackground(pid) || isDisk) return false;
-
-  const terminal = open.find(({ path }) => TERMINAL.test(path))?.path;
-  const hasOtherInput = open.some(({ path }) => path.startsWith('socket:'));
-  if (!terminal || hasOtherInput) return isThere && hasWritten(pid) ? true : isWatching && 'watches';
-  return quietly(() => statSync(terminal).atimeMs, Infinity) > since - TERMINAL_STEP_MS;
+  const isDisk = isOfImage(pid) || places.includes(PROVIDES_DISK);
+  if ((!isWatching && !isThere) || isInBackground(pid) || isDisk) return undefined;
+  const hasOtherInput = places.some((path) => path.startsWith('socket:'));
+  const terminal = hasOtherInput ? undefined : places.find((path) => TERMINAL.test(path));
+  return { isThere, isWatching, terminal: terminal ?? '' };
 }
+
+/**
+ * Those of the programs in `seen` that use the folder, or watch one of the places in `watched`, and how. If a program
+ * watches, all processes of its app are included: an editor often watches in one and saves in another.
+ */
+export async function usersOf(
+  folder: string,
+  watched: string[],
+  seen: ProgramsSeen,
+): Promise<Map<string, FolderUse>> {
+  const inodes = new Set(watched.map(inodeOf));
+  const users = new Map<string, FolderUse>();
+  const apps = new Set<string>();
+  for (const [pid, traces] of seen) {
+    const use = useOf(pid, traces, folder, inodes);
+    if (use) users.set(pid, use);
+    if (use?.isWatching) apps.add(appOf(pid));
+  }
+  for await (const pid of apps.size ? runningPrograms() : [])
+    if (!users.has(pid) && apps.has(appOf(pid)) && isOfOwner(pid))
+      users.set(pid, { isThere: false, isWatching: true, terminal: '' });
+  return users;
+}
+
+/** Whether somebody has typed in the terminal since this time, in milliseconds since 1970. True in doubt. */
+export const isTypedIn = (terminal: string, since: number) =>
+  quietly(() => statSync(terminal).atimeMs, Infinity) > since - TERMINAL_STEP_MS;
 
 const isWithin = (folder: string) => (path: string) => path === folder || path.startsWith(folder + sep);
 
@@ -533,6 +586,10 @@ function statOf(pid: string): string[] {
   const stat = readQuietly(`/proc/${pid}/stat`);
   return stat.slice(stat.lastIndexOf(')') + 2).split(' ');
 }
+
+/** For how many milliseconds the program has run. */
+export const ranFor = (pid: string) =>
+  1000 * (parseFloat(readQuietly('/proc/uptime')) - Number(statOf(pid)[19]) / TICKS);
 
 /** False also for a program that has ended and is only still listed. */
 const isRunning = (pid: string) =>

@@ -51,6 +51,16 @@ export function countWritten(): () => Written | undefined {
       : undefined;
 }
 
+/** How many bytes each of a program's threads has written to disks; empty if the system doesn't tell. */
+export function writtenByThreads(pid: string): Map<string, number> {
+  try {
+    const threads = readdirSync(`/proc/${pid}/task`);
+    return new Map(threads.map((id) => [id, writtenAt(`${pid}/task/${id}`).toDisk]));
+  } catch {
+    return new Map();
+  }
+}
+
 function writtenAt(process: string): Written {
   const counted = readFileSync(`/proc/${process}/io`, 'latin1');
   const count = (name: string) => Number(new RegExp(`^${name}: (\\d+)`, 'm').exec(counted)?.[1]);

@@ -24,7 +24,7 @@ import {
   listWith,
 } from '../foundation/file-attributes.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
-import { disksBelow, mountedAt, sharesBlocks } from '../foundation/mounts.ts';
+import { countsWrittenBytes, disksBelow, mountedAt, sharesBlocks } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
 import type { CheckpointSummary } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
@@ -964,6 +964,63 @@ test.runIf(process.platform === 'linux')(
     fillFolder(folder, { page: 'by Maya' });
     await end();
     expect(await listed()).toEqual(['changed page']);
+  },
+);
+
+test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()) && !sharesBlocks(tmpdir()))(
+  'of what changes beside a watcher or an editor, only what these have written is asked about',
+  async () => {
+    const names = ['index.html', 'look.css', 'look.scss', 'notes', 'orders', 'prices'];
+    const { computer, folder, at } = await makePlace({
+      ...Object.fromEntries(names.map((name) => [name, 'old'])),
+      gone: 'old',
+    });
+    // Makes the style sheet anew when its source changes. When the test says so, it adds an order or saves like an editor.
+    const program = `
+      const save = (name) => (fs.writeFileSync(name + "~", "by the owner"), setTimeout(fs.renameSync, 200, name + "~", name));
+      const write = (name) => name === "orders" ? fs.appendFileSync(name, "by the owner") : save(name);
+      fs.watch(".", (_, name) => name === "look.scss" && setTimeout(fs.writeFileSync, 100, "look.css", "made"));
+      setInterval(() => fs.existsSync("../save") && (write(String(fs.readFileSync("../save"))), fs.rmSync("../save")), 20);`;
+    const start = `"${process.execPath}" -e "$PROGRAM" >&- 2>&- & echo $!`;
+    const pid = execFileSync('setsid', ['/bin/sh', '-c', start], {
+      cwd: folder,
+      encoding: 'utf8',
+      env: { ...process.env, PROGRAM: program },
+    });
+    onTestFinished(() => void process.kill(Number(pid)));
+    const ownerSaves = async (name: string) => {
+      renameSync(computer.file('told', name), computer.at('save'));
+      await expect.poll(() => readFolder(folder)[name]).toMatch(/by the owner$/);
+      await sleep(200);
+    };
+    await sleep(3100); // programs that have just been started aren't looked for at first
+    await agentRuns(folder, async () => {
+      await sleep(500);
+      fillFolder(folder, { 'look.scss': 'by Maya' });
+      await expect.poll(() => readFolder(folder)['look.css']).toBe('made');
+      await sleep(200);
+      fillFolder(folder, { 'index.html': 'by Maya', 'made/page': 'by Maya' });
+      rmSync(at('gone'));
+      await sleep(200);
+      await ownerSaves('notes');
+      fillFolder(folder, { orders: 'sorted by Maya' });
+      await ownerSaves('orders');
+      await ownerSaves('prices');
+      fillFolder(folder, { prices: 'rounded by Maya' });
+      await sleep(MOMENT_MS);
+    });
+    const [point] = await list();
+    const plan = await preview(point!.id);
+    expect(plan.ok && plan.files.map(({ rel, yours }) => [rel, yours])).toEqual([
+      ['gone', undefined],
+      ['index.html', undefined],
+      ['look.css', 'maybe'],
+      ['look.scss', undefined],
+      [join('made', 'page'), undefined],
+      ['notes', 'maybe'],
+      ['orders', 'maybe'],
+      ['prices', 'maybe'],
+    ]);
   },
 );
 

@@ -7,6 +7,7 @@
  * asks the owner about it (`restore-plan.ts`).
  */
 import { join, sep } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
@@ -23,6 +24,7 @@ import {
 } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
+import { watchWriting } from '../foundation/writing-beside.ts';
 import { countWritten } from '../foundation/written-by-ended.ts';
 import { besideJournal, hasWholePages } from './databases.ts';
 import { identityOf, isDeleted, isDiskAway } from './deleted-folder.ts';
@@ -39,6 +41,7 @@ import { close, copyDeleted, isApart, reconnectPrograms } from './held-files.ts'
 import { furtherNamesAmong, joinedSince } from './joined-files.ts';
 import { keepVersions, keptVersion, rewrittenAmong } from './kept-versions.ts';
 import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
+import { madeByTools } from './made-by-tools.ts';
 import { isRepositoryYounger, marksChanged, marksOf } from './marks.ts';
 import { holdOpenFiles, releaseHeld, movedByPrograms, unlinkedAmong, MOST_SHARED } from './open-files.ts';
 import { coverHeld } from './point-copies.ts';
@@ -67,6 +70,9 @@ const VISIT_MS = 5000;
 
 /** How often to check whether processes left by a command have ended. */
 const LEFT_RUNNING_MS = 5000;
+
+/** An agent's command waits at most this long until it is known which of the owner's programs work beside it. */
+const MOST_DELAYED_MS = 100;
 
 const MODE = 0o7777;
 
@@ -109,6 +115,8 @@ export async function watchStep(
   const visits = setInterval(() => {
     if (!visiting.isTaken([step])) void visiting.take([step, 'all'], () => lookForOthers(folder, step));
   }, VISIT_MS).unref();
+  // a command that ends at once is over before this is known
+  await Promise.race([followOwners(folder, step).catch(console.error), pause(MOST_DELAYED_MS)]);
   step.ran.from = Date.now();
   const move = () => turns.take([folder], () => moveToBackground(folder, step)).catch(console.error);
   if (step.goesOn) setTimeout(() => void move(), MOMENT_MS).unref();
@@ -122,7 +130,8 @@ export async function watchStep(
         turns.take([it.folder], async () => void (it.folder !== folder && (await findChanges(it)))),
       ),
     );
-    return turns.take([folder], () => end(folder, step));
+    await turns.take([folder], () => end(folder, step));
+    stopFollowing(step);
   };
 }
 
@@ -178,6 +187,7 @@ async function moveToBackground(folder: string, step: Step) {
   if (!it?.running.has(step)) return;
   await findChanges(it);
   step.isInBackground = true;
+  stopFollowing(step);
   await noteOpenFiles(folder, step);
   storeWatch(it);
 }
@@ -193,8 +203,27 @@ async function lookForOthers(folder: string, step: Step) {
   if (step.isInBackground) return noteOpenFiles(folder, step);
   const { beganAt: since, before, seen } = step;
   await seePrograms(folder, await seen);
+  await followOwners(folder, step, true);
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
 }
+
+/**
+ * Watches what the owner's programs write beside a step, if any use the folder. If a step `isLong`, some may come later,
+ * and the folder is watched in any case.
+ */
+async function followOwners(folder: string, step: Step, isLong = false) {
+  const [seen, writing] = await Promise.all([step.seen, step.writing]);
+  const { before, beganAt: since, ran, isInBackground } = step;
+  const it = watched.get(folder);
+  if (!it || !ran || ran.until !== Infinity || isInBackground) return;
+  if (writing) return writing.follow(seen);
+  const below = [...foldersAbove([...it.files.keys(), ...it.marks.keys()])].map((rel) => join(folder, rel));
+  const isSkipped = (name: string, beside: string[]) => madeByTools(name, beside) !== 'no';
+  step.writing = watchWriting(folder, below, { before, since, ran, seen, isSkipped, isLong });
+  await step.writing;
+}
+
+const stopFollowing = (step: Step) => void step.writing?.then((writing) => writing?.end());
 
 /**
  * Returns a test for places since the latest program began that an agent runs in `folder`: whether anybody else may have

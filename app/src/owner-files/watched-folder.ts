@@ -2,6 +2,7 @@
 import type { Note } from '../foundation/leftovers.ts';
 import type { ProgramsSeen, WrittenSoFar } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
+import type { WritingBeside } from '../foundation/writing-beside.ts';
 import type { Written } from '../foundation/written-by-ended.ts';
 import type { FolderIdentity } from './deleted-folder.ts';
 import type { FurtherNames } from './joined-files.ts';
@@ -25,6 +26,8 @@ export interface Step {
   seen: Promise<ProgramsSeen>;
   /** When the step's command began and ended, in milliseconds since 1970. */
   ran?: { from: number; until: number; wrote?: Written | undefined };
+  /** Tells which files programs of the owner may have written meanwhile. Missing if none uses the folder. */
+  writing?: Promise<WritingBeside | undefined>;
   /** Another program used the folder during the step. */
   sawOthers?: true;
   /** The command was started to go on in the background, as servers do. */

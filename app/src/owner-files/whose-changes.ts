@@ -13,6 +13,7 @@ import {
   ownersWriters,
   savedBeside,
   savedByEditors,
+  seePrograms,
   serversHaveWritten,
 } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -24,7 +25,14 @@ import type { SurveyedFile } from './folder-survey.ts';
 import { writtenByAnybody } from './held-files.ts';
 import { keptVersion } from './kept-versions.ts';
 import { holderOf, noteChanged } from './point-store.ts';
-import { isSameState, noteChanges, stateNow, type FileChange, type StepChanges } from './step-changes.ts';
+import {
+  isSameState,
+  noteChanges,
+  stateNow,
+  type FileChange,
+  type FileState,
+  type StepChanges,
+} from './step-changes.ts';
 import { type Watched, overlapping, type Step, pointsOf, MOMENT_MS } from './watched-folder.ts';
 
 /** The clock by which the system notes a file's change may be this much behind. */
@@ -75,7 +83,7 @@ export async function noteFor(
   it: Watched,
   changes: FileChange[],
   { moved, unlinked, served }: { moved: Set<string>; unlinked: Map<string, string>; served: Served },
-  more: Pick<StepChanges, 'repositories' | 'links' | 'joined' | 'marks' | 'unseen'>,
+  more: More,
 ) {
   const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, goesOn, isInBackground } =
     step;
@@ -116,18 +124,25 @@ export async function noteFor(
   const inForegroundUntil = goesOn ? from + MOMENT_MS : Infinity;
   const lasted = Math.min(Date.now(), ran?.until ?? Infinity, inForegroundUntil) - from;
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;
-  const beside =
+  const isAnybodys =
     it.missedEnd ||
     isInBackground ||
+    overlapping(it.folder).some(({ running }) => [...running].some(isOthers));
+  const areOthersIn =
+    isAnybodys ||
     sawOthers ||
     haveAnyEnded(it.folder, places, await seen) ||
-    overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
     (lasted > MOMENT_MS &&
       (await othersAreIn(it.folder, places, {
         since: beganAt,
         before,
         wasMoved: () => isOlderThan(beganAt, it.folder, changes),
       })));
+  const saved = areOthersIn || !places.length ? 0 : await savedBeside(it.folder, places, before);
+  /** What the owner's programs may have changed, if any are there and it could be found out. */
+  const theirs =
+    !isAnybodys && (areOthersIn || saved) ? await changedMeanwhile(it.folder, changes, step) : undefined;
+  const beside = areOthersIn && !theirs;
   const present = files.flatMap(({ rel, was, now }) =>
     now ? { path: join(it.folder, rel), isNew: !was } : [],
   );
@@ -137,11 +152,17 @@ export async function noteFor(
     ? []
     : [...(await ownersWriters(places, { before })).keys(), ...savedByEditors(places, await seen, before)];
   for (const path of held) others.add(path).add(editedBeside(path));
-  const saved = beside || !places.length ? 0 : await savedBeside(it.folder, places, before);
-  const byCommand = files.filter(({ rel }) => !served.shared.has(join(it.folder, rel)));
+  if (areOthersIn) for (const path of theirs?.files ?? []) others.add(path);
+  const byCommand = files.filter(({ rel }) => {
+    const place = join(it.folder, rel);
+    return !served.shared.has(place) && !theirs?.files.has(place);
+  });
   const isMore = !beside && ran?.wrote && (await neededMore(it.folder, byCommand, ran.from, ran.wrote));
-  for (const { rel, now } of files)
-    if (now && (isMore || (saved && now.size <= saved))) others.add(join(it.folder, rel));
+  for (const { rel, now } of files) {
+    const place = join(it.folder, rel);
+    const isSaved = saved > 0 && now && now.size <= saved && (!theirs || theirs.files.has(place));
+    if (now && (isMore || isSaved)) others.add(place);
+  }
   if (!beside) for (const path of [...moved, ...served.shared]) others.add(path);
   // nothing tells when a file was deleted, only when it was missed
   const isMissedLate = it.seenAt > inForegroundUntil + TIMER_LATE_MS;
@@ -155,9 +176,67 @@ export async function noteFor(
   const began = isInBackground ? undefined : beganAt;
   const who = { began, folder: it.folder, owner_id, conversation_id, point: pointsOf(step)[0] };
   const own = files.filter((file) => !isDoubtful(file));
-  const [ofOwn, ofDoubtful] = beside ? [{}, more] : [more, {}];
-  if (doubtful.length || beside) await noteChanges({ ...who, beside: true, ...ofDoubtful, files: doubtful });
+  const [ofOwn, ofDoubtful] = beside
+    ? [{}, more]
+    : areOthersIn && theirs
+      ? divided(more, (rel) => theirs.mayHaveChanged(join(it.folder, rel)))
+      : [more, {}];
+  if (doubtful.length || Object.keys(ofDoubtful).length || beside)
+    await noteChanges({ ...who, beside: true, ...ofDoubtful, files: doubtful });
   if (own.length || !beside) await noteChanges({ ...who, ...ofOwn, files: own });
+}
+
+type More = Pick<StepChanges, 'repositories' | 'links' | 'joined' | 'marks' | 'unseen'>;
+
+/** Changes that are certainly an agent's, and those that `mayBeTheirs`, judged by their paths. */
+function divided(
+  { unseen, repositories = [], links = [], joined = [], marks = [] }: More,
+  mayBeTheirs: (rel: string) => boolean,
+): [More, More] {
+  const isTheirs = new Map<string, boolean>();
+  function partOf(areTheirs: boolean): More {
+    const isOne = (rel: string) => {
+      // a repository's `HEAD` stands for all that is checked out or committed
+      const place = basename(rel) === 'HEAD' ? dirname(rel) : rel;
+      if (!isTheirs.has(place)) isTheirs.set(place, mayBeTheirs(place));
+      return isTheirs.get(place) === areTheirs;
+    };
+    const lists = {
+      repositories: repositories.filter(isOne),
+      links: links.filter(([rel]) => isOne(rel)),
+      joined: joined.filter(isOne),
+      marks: marks.filter(([rel]) => isOne(rel)),
+    };
+    return Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length));
+  }
+  return [{ ...partOf(false), ...(unseen && { unseen }) }, partOf(true)];
+}
+
+/**
+ * The changed files that the owner's programs may have written or moved while a command ran beside them, and a test for
+ * other changes. Undefined if nothing tells.
+ */
+async function changedMeanwhile(folder: string, changes: FileChange[], { writing, seen, beganAt }: Step) {
+  const watch = await writing;
+  if (!watch) return undefined;
+  const places = changes.map(({ rel }) => join(folder, rel));
+  await watch.follow(await seePrograms(folder, new Map(), true), places);
+  const missed = new Map([...(await seen)].filter(([pid]) => !watch.isFollowed(pid)));
+  if (haveAnyEnded(folder, places, missed)) return undefined;
+  const files = new Set<string>();
+  // a program that moves a file writes nothing, so that anybody may have done it
+  const moved: FileState[] = [];
+  for (const { rel, was, now } of changes) {
+    const found = now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
+    if (found && found.birthtimeMs < beganAt && (!was || found.mtimeMs < beganAt)) moved.push(now);
+  }
+  for (const { rel, was, now } of changes) {
+    const place = join(folder, rel);
+    const isMoved = moved.includes(now) || (!now && moved.some((state) => isSameState(state, was)));
+    const isTheirs = (ending: string) => watch.mayHaveWritten(place + ending, was?.mtimeMs);
+    if (isMoved || ['', NEW_ROWS].some(isTheirs)) files.add(place);
+  }
+  return { files, mayHaveChanged: watch.mayHaveChanged };
 }
 
 interface Served {

@@ -1,0 +1,305 @@
+/**
+ * Tells which files the owner's programs may have written while an agent's program works in the same folder. Linux says
+ * how much each program has written, but not where; and when a file changes, but not by whom. So both are watched: a file
+ * that only changes while none of the owner's programs writes anything is the agent's.
+ */
+import { readdirSync, watch, type FSWatcher, type Stats } from 'node:fs';
+import { basename, dirname, join, sep } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { lstatSync, nameOf, onDisk } from './exact-names.ts';
+import { countsWrittenBytes, sharesBlocks } from './mounts.ts';
+import {
+  hasSaved,
+  isTypedIn,
+  ranFor,
+  usersOf,
+  writtenBy,
+  type FolderUse,
+  type ProgramsSeen,
+  type WrittenSoFar,
+} from './programs-using-files.ts';
+import { writtenByThreads } from './written-by-ended.ts';
+
+/** How often to look whether the programs have written anything. */
+const LOOK_MS = 25;
+/** A file has hardly changed more than once in this time. */
+const SHORT_MS = 3 * LOOK_MS;
+/** More folders aren't watched: the system has a limit, and the owner's editor needs it too. */
+const MOST_FOLDERS = 2000;
+const LONGEST_TURN_MS = 8;
+const MOST_TRIES = 5;
+/** The clock by which the system notes a file's change may be this much behind. */
+const CLOCK_STEP_MS = 20;
+/**
+ * What a command writes that somebody types in a terminal is only counted when it ends. One that runs for longer than
+ * this is followed itself by then.
+ */
+const HELPER_MS = 10_000;
+/** Within this time the system writes a changed page to the disk. Until then it doesn't count further changes of the page. */
+const UNWRITTEN_MS = 60_000;
+
+/** From one time to another, on the clock of `performance.now()`. */
+interface Span {
+  from: number;
+  until: number;
+}
+
+interface Change extends Span {
+  /** What was at the path after the change. */
+  found: Stats | undefined;
+}
+
+interface Counted {
+  /** As `writtenBy` tells it. Includes what programs wrote that this one had started and that have ended. */
+  written: string;
+  /** How many bytes each of its threads has written to disks. */
+  byThreads: Map<string, number>;
+}
+
+export interface WritingBeside {
+  /** Also follows those of the programs that use the folder, or watch one of the `changed` files. */
+  follow(seen: ProgramsSeen, changed?: string[]): Promise<void>;
+  isFollowed(pid: string): boolean;
+  /**
+   * Whether one of these programs may have written the file since the agent's program began, also if that has changed it
+   * afterwards. `earlierAt` is when the file had been written before, in milliseconds since 1970.
+   */
+  mayHaveWritten(path: string, earlierAt?: number): boolean;
+  /**
+   * Whether one of these programs wrote anything, if only to a window, while something changed at this path or below it.
+   * Otherwise none of them has made the link or folder there, or changed its permissions.
+   */
+  mayHaveChanged(path: string): boolean;
+  end(): void;
+}
+
+interface Situation {
+  /** How much each program had written at the time `since`, in milliseconds since 1970. */
+  before: WrittenSoFar;
+  since: number;
+  /** When the agent's program began, a little later; infinity while it hasn't. */
+  ran: { from: number };
+  /** The owner's programs that are known so far. */
+  seen: ProgramsSeen;
+  isLong: boolean;
+  /** Whether a new folder needn't be watched, judged by its name and the names beside it. */
+  isSkipped(name: string, beside: string[]): boolean;
+}
+
+/**
+ * Begins to watch a real folder, and the given folders below it, while an agent's program runs. Undefined where the system
+ * doesn't tell enough, and if no program of the owner uses the folder, unless the agent's `isLong`: some may come later.
+ */
+export async function watchWriting(
+  folder: string,
+  below: string[],
+  { before, since, ran, seen, isLong, isSkipped }: Situation,
+): Promise<WritingBeside | undefined> {
+  const all = [folder, ...below];
+  if (all.length > MOST_FOLDERS || !all.every((place) => countsWrittenBytes(place))) return undefined;
+  // where a copy shares the blocks of its original, it isn't counted as written
+  const copiesUncounted = all.some((place) => sharesBlocks(place));
+
+  const timeOf = (time: number) => performance.now() - (Date.now() - time);
+  const beganAt = timeOf(since);
+  const watchers = new Map<string, FSWatcher>();
+  const followed = new Map<string, FolderUse & Counted>();
+  const changes = new Map<string, Change[]>();
+  /** When the programs have written to a disk. */
+  const saved: Span[] = [];
+  /** When they have written anywhere: perhaps to a window, perhaps into a page that was counted before. */
+  const wrote: Span[] = [];
+  let lookedAt = beganAt;
+  /** The last two regular looks. By the later one, all changes from before the earlier one have been heard of. */
+  let looks: [number, number] = [beganAt, beganAt];
+  let hasJustLooked = false;
+  let isOver = false;
+
+  function look() {
+    const now = performance.now();
+    for (const [pid, it] of followed) {
+      if (writtenBy(pid) === it.written) continue;
+      const { written, byThreads } = countedOf(pid);
+      const isSaving = hasSaved(it.written, written);
+      const hasGrown = ([thread, bytes]: [string, number]) => bytes > (it.byThreads.get(thread) ?? 0);
+      const byItself = !byThreads.size || [...byThreads].some(hasGrown); // none are left if the program has ended
+      Object.assign(it, { written, byThreads });
+      if (it.terminal && !isTypedIn(it.terminal, since)) continue;
+      if (it.isThere || copiesUncounted) add(wrote, { from: lookedAt, until: now });
+      if (isSaving) add(saved, { from: byItself ? lookedAt : now - HELPER_MS, until: now });
+    }
+    lookedAt = now;
+  }
+
+  function lookRegularly() {
+    if (isOver) return;
+    looks = [looks[1], performance.now()];
+    look();
+    // the system's news is read in between, which isn't certain for two calls by a timer alone
+    setImmediate(() => void setTimeout(lookRegularly, LOOK_MS).unref());
+  }
+
+  function hear(place: string, event: string, name: Buffer | null) {
+    if (isOver || !name) return;
+    // at once, before other programs react to the change and write something themselves
+    if (!hasJustLooked) {
+      hasJustLooked = true;
+      look();
+      setImmediate(() => (hasJustLooked = false));
+    }
+    const path = join(place, nameOf(name));
+    const earlier = changes.get(path) ?? [];
+    const found = lookAt(path);
+    const until = performance.now();
+    const isNew =
+      found && found.birthtimeMs !== earlier.at(-1)?.found?.birthtimeMs && found.birthtimeMs >= since;
+    // a program that replaces a file has written the new one before, and may have waited for the disk since
+    const writtenFrom = isNew ? timeOf(found.birthtimeMs) - CLOCK_STEP_MS : until;
+    const changedAt = found && until - looks[0] < SHORT_MS ? timeOf(found.ctimeMs) - CLOCK_STEP_MS : 0;
+    add(earlier, { from: Math.min(writtenFrom, Math.max(looks[0], changedAt)), until, found });
+    changes.set(path, earlier);
+    if (event === 'rename') watchNew(path);
+  }
+
+  function watchFolder(place: string) {
+    watchers.get(place)?.close();
+    const options = { encoding: 'buffer', persistent: false } as const;
+    const watcher = unlessGone(() =>
+      watch(onDisk(place), options, (event, name) => hear(place, event, name)),
+    );
+    watcher?.on('error', () => watcher.close()); // the folder has gone since
+    if (watcher) watchers.set(place, watcher);
+  }
+
+  /** Watches a folder that was made or moved here, with those below it. */
+  function watchNew(place: string) {
+    try {
+      if (watchers.size >= MOST_FOLDERS || !lstatSync(place)?.isDirectory()) return;
+      if (isSkipped(basename(place), readdirSync(onDisk(dirname(place))))) return;
+      watchFolder(place);
+      for (const name of readdirSync(onDisk(place), 'buffer')) watchNew(join(place, nameOf(name)));
+    } catch {
+      // it is gone again, or the system watches no more folders: new files also tell themselves when they were written
+    }
+  }
+
+  function end() {
+    isOver = true;
+    for (const watcher of watchers.values()) watcher.close();
+  }
+
+  async function follow(seen: ProgramsSeen, changed: string[] = []) {
+    const users = await usersOf(folder, [folder, ...below, ...watchers.keys(), ...changed], seen);
+    look();
+    for (const [pid, use] of users) {
+      if (followed.has(pid)) continue;
+      const earlier = before.get(pid);
+      const counted = countedOf(pid);
+      const { written } = counted;
+      followed.set(pid, { ...use, ...counted });
+      if (written === earlier || (use.terminal && !isTypedIn(use.terminal, since))) continue;
+      const now = performance.now();
+      const span = { from: Math.max(beganAt, now - ranFor(pid)), until: now };
+      if (use.isThere || copiesUncounted) wrote.unshift(span);
+      if (hasSaved(earlier, written)) saved.unshift(span);
+    }
+  }
+
+  await follow(seen);
+  if (!followed.size && !isLong) return undefined;
+  try {
+    let turnBegan = performance.now();
+    for (const place of [folder, ...below]) {
+      watchFolder(place);
+      if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
+      await nextTurn();
+      turnBegan = performance.now();
+    }
+  } catch {
+    end(); // the system watches no more folders
+    return undefined;
+  }
+  const watchedSince = performance.now();
+  lookRegularly();
+  /** The time in which the agent's program ran already, but nobody heard of changes. */
+  function unheard(): Span[] {
+    const from = timeOf(ran.from);
+    return from < watchedSince ? [{ from, until: watchedSince }] : [];
+  }
+
+  /** From when the file was made until its content was last written. */
+  function lifeOf({ birthtimeMs, mtimeMs, ctimeMs }: Stats): Span {
+    const until = mtimeMs >= birthtimeMs ? mtimeMs : ctimeMs; // programs can set `mtimeMs`
+    return { from: timeOf(birthtimeMs) - CLOCK_STEP_MS, until: timeOf(until) + CLOCK_STEP_MS };
+  }
+
+  return {
+    follow,
+    isFollowed: (pid) => followed.has(pid),
+    mayHaveWritten(path, earlierAt = 0) {
+      const found = lookAt(path);
+      const heard = changes.get(path) ?? [];
+      const isNew = found && found.birthtimeMs >= since - CLOCK_STEP_MS;
+      const heardUntil = (heard.at(-1)?.until ?? watchedSince) + CLOCK_STEP_MS;
+      // a program has changed it through its memory, which isn't heard of; new folders may not be watched
+      if (found && !(isNew && !heard.length) && timeOf(found.ctimeMs) > heardUntil) return true;
+      const first = unheard().map((span) => ({ ...span, found: heard.length ? undefined : found }));
+      const all: Change[] = [...first, ...heard];
+      // it may have been written under another name, or in a folder that isn't watched
+      if (isNew) all.push({ ...lifeOf(found), found: undefined });
+      let last = { until: timeOf(earlierAt), madeAt: 0 };
+      for (const change of all) {
+        if (overlaps(copiesUncounted ? wrote : saved, change)) return true;
+        const now = change.found;
+        const isSame = now && (last.madeAt ? now.birthtimeMs === last.madeAt : now.birthtimeMs < since);
+        // something was perhaps written into a page that was counted before; a file that is written anew has new pages
+        if (isSame && change.from - last.until < UNWRITTEN_MS && overlaps(wrote, change)) return true;
+        if (now) last = { until: change.until, madeAt: now.birthtimeMs };
+      }
+      return false;
+    },
+    mayHaveChanged(path) {
+      const isHere = ([each]: [string, unknown]) => each === path || each.startsWith(path + sep);
+      const heard = [...changes].filter(isHere).flatMap(([, spans]) => spans);
+      return [...unheard(), ...heard].some((span) => overlaps(saved, span) || overlaps(wrote, span));
+    },
+    end,
+  };
+}
+
+/** Counts again if the program writes meanwhile: otherwise that would seem to be by others that it has started. */
+function countedOf(pid: string): Counted {
+  let counted: Counted;
+  let tries = 0;
+  do counted = { written: writtenBy(pid), byThreads: writtenByThreads(pid) };
+  while (hasSaved(counted.written, writtenBy(pid)) && ++tries < MOST_TRIES);
+  return counted;
+}
+
+/** Undefined also if an agent has closed the folder. */
+function lookAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
+
+function unlessGone<Value>(look: () => Value): Value | undefined {
+  try {
+    return look();
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw failure;
+  }
+}
+
+/** Adds a span to others, of which none ends later. Spans that touch become one. */
+function add<Kind extends Span>(spans: Kind[], span: Kind) {
+  const last = spans.at(-1);
+  if (last && span.from <= last.until) Object.assign(last, span, { from: Math.min(last.from, span.from) });
+  else spans.push(span);
+}
+
+const overlaps = (spans: Span[], { from, until }: Span) =>
+  spans.some((span) => span.from < until && span.until > from);
