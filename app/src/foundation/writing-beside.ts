@@ -249,7 +249,7 @@ export async function watchWriting(
       if (isNew) all.push({ ...lifeOf(found), found: undefined });
       let last = { until: timeOf(earlierAt), madeAt: 0 };
       for (const change of all) {
-        if (overlaps(copiesUncounted ? wrote : saved, change)) return true;
+        if (overlaps(copiesUncounted && found ? wrote : saved, change)) return true;
         const now = change.found;
         const isSame = now && (last.madeAt ? now.birthtimeMs === last.madeAt : now.birthtimeMs < since);
         // something was perhaps written into a page that was counted before; a file that is written anew has new pages
