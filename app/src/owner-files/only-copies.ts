@@ -38,8 +38,8 @@ const MOST_IN_PACKED = 20;
 const FEWEST_MEASURED = 5;
 /** Some programs write all entries of a list into one line. */
 const NEXT_ENTRY = /(\},|>(?=<))/g;
-/** What separates the fields of a table's line: each may have a cell of its own in a spreadsheet. */
-const BETWEEN_FIELDS = /[,;|"\t]/;
+/** What separates the fields of a table's line, each of which may have a cell of its own in a spreadsheet, or a task's mark. */
+const BETWEEN_FIELDS = /[,;|"\t()[\]]/;
 /** How mail programs call the file of a letter: by a number, in a folder `new` or `cur`, or with this ending. */
 const LETTER = /(^|[\\/])(\d+|(new|cur)[\\/][^\\/]+|[^\\/]+\.emlx?)$/;
 /** How they call a file that holds a whole folder of letters, and how each letter begins there. */
@@ -217,7 +217,10 @@ async function packedIn({ present, saved }: TwoVersions, gone: ReadonlySet<strin
 }
 
 const longestField = (line: string) =>
-  line.split(BETWEEN_FIELDS).reduce((longest, field) => (field.length > longest.length ? field : longest));
+  line
+    .split(BETWEEN_FIELDS)
+    .map((field) => field.trim())
+    .reduce((longest, field) => (field.length > longest.length ? field : longest));
 
 /**
  * The longer lines of a text file, without the blanks around them, in portions. Of a packed document, the texts between

@@ -1148,6 +1148,13 @@ test.each([
     moved: 'x 2027-01-02 Call the mill\n',
   },
   {
+    entry: 'a task that is marked as done and packed',
+    all: '(A) Call the mill\n(B) Order rolls\n',
+    left: '(B) Order rolls\n',
+    more: '(B) Order rolls\n(A) Paint the oven\n',
+    moved: gzipSync('x 2027-01-02 Call the mill\n'),
+  },
+  {
     entry: 'a payment with another date and a further field',
     all: '31/12/2026,The mill,-12.50\n02/01/2027,The shop,3.20\n',
     left: '02/01/2027,The shop,3.20\n',
