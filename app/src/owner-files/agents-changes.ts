@@ -68,6 +68,17 @@ export async function lostToAgents(rels: string[], folder: string, since: number
   return steps.some((step) => step.files.some(({ rel, now }) => !now && places.has(join(step.folder, rel))));
 }
 
+/** Those of a folder's files that agents' programs have deleted since the time `since`, but not only moved elsewhere. */
+export async function deletedByAgents(rels: string[], folder: string, since: number): Promise<string[]> {
+  const deleted = new Set<string>();
+  for (const step of rels.length ? await changesSince(since, (changes) => !isByOwner(changes)) : []) {
+    const come = new Set(step.files.flatMap(({ was, now }) => (now && !was ? versionOf(now) : [])));
+    for (const { rel, was, now } of step.files)
+      if (was && !now && !come.has(versionOf(was))) deleted.add(join(step.folder, rel));
+  }
+  return rels.filter((rel) => deleted.has(join(folder, rel)));
+}
+
 /**
  * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and where
  * no copy of it was kept. Removing such a file would destroy the only copy. With `restored`, the folder that a restore is

@@ -5,7 +5,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
-import { versionOf } from './agents-changes.ts';
+import { deletedByAgents, versionOf } from './agents-changes.ts';
 import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
 import type { OwnersChanges } from './owners-changes.ts';
 import { isOfUndo, savedCopy, type Saved } from './point-store.ts';
@@ -138,11 +138,12 @@ export async function keepOnlyCopies(
   const staying = files.filter(({ does, yours }) => does !== 'remove' && yours).map(versionsOf);
   const taken = () => files.filter(({ yours }) => !yours).map(versionsOf);
   for (const { file } of staying.length ? await withMovedLines(taken(), staying) : []) file.yours = 'maybe';
-  const gone: string[] = [];
+  const deleted = await deletedByAgents(point.excluded ?? [], folder, point.at_ms);
+  const gone = [...deleted];
   for (const rel of point.excluded ?? []) if (!(await isThere(join(folder, rel)))) gone.push(rel);
   for (const file of gone.length ? files : [])
-    if (file.does === 'remove' && !file.yours && (await mayHold(join(folder, file.rel), gone)))
-      file.yours = 'maybe';
+    if (file.does === 'remove' && !file.yours)
+      if (await mayHold(join(folder, file.rel), gone, deleted.length > 0)) file.yours = 'maybe';
   if (isOfUndo(point)) return; // this takes back a restore, whose own restore point still has the letters
   for (const { file } of await withOnlyLetters(taken())) file.yours = 'maybe';
 }

@@ -219,14 +219,17 @@ test('what an agent has made of a film too large to save is asked about', async 
   await agentRuns(() => {
     rmSync(at('film.mov'));
     fillFolder(folder, { 'film small.mp4': 'f', 'films.txt': 'by Maya', 'old.zip': 'PK\x03\x04' });
+    fillFolder(folder, { 'all takes.mp4': '\0f' });
   });
   const plan = await planOf(await newest());
   expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    'all takes.mp4 maybe',
     'film small.mp4 maybe',
     'films.txt undefined',
     'old.zip maybe',
   ]);
-  expect(await undo(talk, at('old.zip'))).toEqual({ ok: false, reason: 'changed_beside' });
+  for (const name of ['old.zip', 'all takes.mp4'])
+    expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'changed_beside' });
   expect(await undo(talk, at('films.txt'))).toMatchObject({ ok: true });
 });
 

@@ -120,11 +120,15 @@ async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): 
       (other.id === former?.id || (await isAsLeft(other)) ? back : staying).push(versionsOf(other));
     else if (file.created && other.created && !(await isAsLeft(other))) documents.push(other.place);
   const gone: string[] = [];
-  for (const { place, before, created } of others)
-    if (!before && !created && !(await isThere(place))) gone.push(place);
+  let isDeleted = false;
+  for (const { place, before, created, was } of others) {
+    if (before || created || (await isThere(place))) continue;
+    gone.push(place);
+    isDeleted ||= !changed.some(({ left }) => left && isSameWas(was, left));
+  }
   // for a file that an agent has only moved here, there is another refusal
   const isMade = async () => !(await (await movedFromUnsaved(0))(file.place));
-  if (file.created && (await mayHold(file.place, gone)) && (await isMade())) return true;
+  if (file.created && (await mayHold(file.place, gone, isDeleted)) && (await isMade())) return true;
   const moved = others.find(
     ({ place, left, was }) =>
       basename(place) === basename(file.place) && left === null && was && isSameWas(was, file.left),
