@@ -96,9 +96,9 @@ test("a restore names each file first, leaves the owner's own work, and can be u
   await point.locator('.restore-button').click();
   await question.getByRole('button', { name: 'Restore now' }).click();
   await words(point).toMatch(/Files restored: 1 · Removed: 1/);
-  await app.page.locator('.activity-news').click();
+  await app.page.locator('#btn-workspace-refresh').click(); // lists the newest at once, though the pointer is here
   const undoPoints = points.filter({ hasText: 'Before your restore' });
-  await expect.poll(() => undoPoints.count()).toBe(3); // the newest may be listed a moment later
+  await expect.poll(() => undoPoints.count()).toBe(3);
   await undoPoints.first().locator('.restore-button').click();
   await question.getByRole('button', { name: 'Restore now' }).click();
   await expect.poll(() => readFolder(folder)).toEqual(worked);
