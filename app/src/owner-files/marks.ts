@@ -156,7 +156,7 @@ async function isAsMarked(copy: string, mark = ''): Promise<boolean> {
 const markOfCopy = (copy: string) => markAt(dirname(copy), basename(copy), true);
 
 const isOther = (rel: string) => OTHER_HISTORY.test(basename(rel));
-/** Whether something is checked out by this folder: a repository's, or the one that git keeps for a second working tree. */
+/** Whether this is a repository's folder (`.git`), or the folder in which git keeps the state of a second working tree. */
 const isRepository = (place: string, marks: Marks) =>
   marks.has(join(place, 'HEAD')) && ['config', 'gitdir'].some((name) => marks.has(join(place, name)));
 

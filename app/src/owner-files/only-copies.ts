@@ -73,7 +73,7 @@ export async function withMovedLines<File extends TwoVersions>(
   const documents: TwoVersions[] = [];
   for (const file of taken.length ? staying : []) {
     if (await isBinaryFile(file.saved)) {
-      // an archive names the photos and the like that are in it
+      // if an agent has packed this file into an archive, the archive lists its name
       if (await isThere(file.present))
         gone.add(Buffer.from(onDisk(basename(file.present))).toString('latin1'));
       if ((await packingOf(file.saved)) === 'known') documents.push(file);

@@ -83,7 +83,10 @@ const visiting = makeTurns<Step | 'all'>();
 
 const stored = leftovers<Stored>('step-look', compareAfterKill);
 
-/** Finds what agents' programs changed if they ended while the app wasn't running, or the folder wasn't at its path. */
+/**
+ * Finds what agents' programs changed if they ended while the app wasn't running, or while their folder was renamed or its
+ * disk unplugged.
+ */
 export const unfinishedSteps = {
   async clear() {
     await turns.take([''], stored.clear);

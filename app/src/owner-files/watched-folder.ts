@@ -86,7 +86,7 @@ export interface Watched {
   held: Map<string, string>;
   /** The change times that files got from their second names. They don't tell when a program changed the file. */
   timesOfLinks: Set<number>;
-  /** True if the app wasn't running, or the folder wasn't at its path, when the programs ended. */
+  /** True if the programs ended while the app wasn't running, or while the folder was renamed or its disk unplugged. */
   missedEnd?: true;
   forgetting?: NodeJS.Timeout;
   /** The copy of this record on disk, while programs run. */
