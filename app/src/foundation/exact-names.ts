@@ -110,13 +110,18 @@ export const open = (path: string, flags: string, mode?: Mode) => files.open(onD
 export const readFile = (path: string): Promise<Buffer> => files.readFile(onDisk(path));
 export const readSmallFile = (path: string): Promise<Buffer> => inItsTurn(() => readFileAt(onDisk(path)));
 /** The first bytes of a file, up to `length`; none of a pipe or a device, which might never answer. */
-export const readBeginning = (path: string, length: number): Promise<Buffer> =>
+export const readBeginning = (path: string, length: number) => readPart(path, length, () => 0);
+/** The same from the middle on. Two photos of one camera often differ only there. */
+export const readMiddle = (path: string, length: number) =>
+  readPart(path, length, (size) => Math.floor(size / 2));
+const readPart = (path: string, length: number, startIn: (size: number) => number): Promise<Buffer> =>
   inItsTurn(() => {
-    if (!statAt(onDisk(path)).isFile()) return Buffer.of();
+    const found = statAt(onDisk(path));
+    if (!found.isFile()) return Buffer.of();
     const file = openAt(onDisk(path), 'r');
     try {
-      const bytes = Buffer.alloc(length);
-      return bytes.subarray(0, readAt(file, bytes));
+      const bytes = Buffer.alloc(Math.min(length, found.size));
+      return bytes.subarray(0, readAt(file, bytes, { position: startIn(found.size) }));
     } finally {
       closeAt(file);
     }

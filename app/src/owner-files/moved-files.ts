@@ -1,6 +1,6 @@
 /** Keeps a restore from destroying the owner's files that have other names by now, and from bringing them back twice. */
 import { basename, join } from 'node:path';
-import { lstat, lstatSync, stat } from '../foundation/exact-names.ts';
+import { lstat, lstatSync, readMiddle, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
@@ -12,6 +12,9 @@ import { isOfUndo, savedCopy, type Saved } from './point-store.ts';
 import { calledBeside, namedAnew, type Renamed } from './renamed-files.ts';
 import type { Restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
+
+/** How many bytes tell most files of the same size apart. */
+const MIDDLE_BYTES = 512;
 
 /**
  * Marks files that an agent renamed and the owner then deleted, such as blurred photos. They stay unmarked if they are
@@ -89,19 +92,33 @@ const sizeOf = async (path: string) => (await unlessMissing(lstat(path)))?.size 
 
 /**
  * Returns a function that finds those of the files `paths` that have the same content as a given file. Empty files
- * don't count. Only files of the same size are read.
+ * don't count. Only files of the same size and with the same bytes in the middle are read: a camera may make thousands
+ * of equally large ones.
  */
 export async function sameContentAmong(paths: string[], digestOf = digestsOnce()) {
   const bySize = await sortedBy(sizeOf, paths);
-  const byDigest = new Map<number, Promise<Map<string, string[]>>>();
+  const [withMiddle, withDigest] = [sharing(middleOf), sharing(digestOf)];
   return async (path: string): Promise<string[]> => {
-    const size = await sizeOf(path);
-    const alike = bySize.get(size);
-    if (!alike) return [];
-    if (!byDigest.has(size)) byDigest.set(size, sortedBy(digestOf, alike));
-    return (await byDigest.get(size)!).get(await digestOf(path)) ?? [];
+    const alike = bySize.get(await sizeOf(path)) ?? [];
+    return withDigest(await withMiddle(alike, path), path);
   };
 }
+
+/** Returns a function that finds those of the files `paths` that share a fact with another file. Sorts each list once. */
+function sharing(factOf: (path: string) => Promise<string>) {
+  const sorted = new Map<string[], Promise<Map<string, string[]>>>();
+  return async (paths: string[], path: string): Promise<string[]> => {
+    if (!paths.length) return [];
+    if (!sorted.has(paths)) sorted.set(paths, sortedBy(factOf, paths));
+    return (await sorted.get(paths)!).get(await factOf(path)) ?? [];
+  };
+}
+
+const middleOf = (path: string) =>
+  readMiddle(path, MIDDLE_BYTES).then(
+    (bytes) => bytes.toString('latin1'),
+    () => '',
+  );
 
 /** Sorts paths by a fact about their files. Leaves out those for which it is empty or 0. */
 async function sortedBy<Fact>(factOf: (path: string) => Promise<Fact>, paths: string[]) {
