@@ -9,7 +9,7 @@ export const BYTE_ORDER_MARK = '\uFEFF';
 /** How many bytes show whether a file is text. */
 const BEGINNING = 4096;
 /** How many bytes show a file's encoding: the first letter that isn't ASCII may come late. */
-const MOST_FOR_ENCODING = 64 * 1024;
+export const MOST_FOR_ENCODING = 64 * 1024;
 
 export interface TextFile {
   raw: Buffer;
@@ -50,12 +50,17 @@ export const textBeside = ({ raw, body, encoding }: TextFile, other: TextEncodin
 
 export const isBinary = (bytes: Buffer) => bytes.includes(0) && !wideEncodingOf(bytes);
 
-/** Whether a file begins like a database or another binary file, not like a text. False also if it can't be read. */
+/** Whether a file that begins with these bytes is a database or another binary file, not a text. */
+export const beginsBinary = (bytes: Buffer) => isBinary(bytes.subarray(0, BEGINNING));
+
+/** The same for the file at a path. False also if it can't be read. */
 export const isBinaryFile = (path: string) => readBeginning(path, BEGINNING).then(isBinary, () => false);
 
-/** Returns a function that gives the pieces of a text file in UTF-8, in whatever encoding the file begins. */
-export async function inUtf8(path: string): Promise<(piece: Buffer) => Buffer> {
-  const beginning = await readBeginning(path, MOST_FOR_ENCODING).catch(() => Buffer.of());
+/**
+ * Returns a function that gives the pieces of a text file in UTF-8, in whatever encoding the file is. `beginning` are its
+ * first `MOST_FOR_ENCODING` bytes.
+ */
+export function inUtf8(beginning: Buffer): (piece: Buffer) => Buffer {
   const encoding = isUtf8(beginning) ? 'utf-8' : encodingOf(beginning);
   if (encoding === 'utf-8') return (piece) => piece;
   const decoder = new TextDecoder(encoding);

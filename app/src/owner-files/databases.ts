@@ -7,7 +7,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { dirname } from 'node:path';
 import { createInterface } from 'node:readline/promises';
-import { mkdir, onDisk, open, rm, stat } from '../foundation/exact-names.ts';
+import { mkdir, onDisk, open, readBeginning, rm, stat } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
@@ -118,16 +118,8 @@ export async function isDatabase(path: string): Promise<boolean> {
     () => 0,
   );
   if (!hasWholePages(size)) return false; // a damaged database is restored as a plain file
-  const file = await open(path, 'r').catch(() => undefined);
-  try {
-    const bytes = Buffer.alloc(BEGINNING.length);
-    await file?.read(bytes);
-    return bytes.toString('latin1') === BEGINNING;
-  } catch {
-    return false;
-  } finally {
-    await file?.close();
-  }
+  const bytes = await readBeginning(path, BEGINNING.length).catch(() => Buffer.of());
+  return bytes.toString('latin1') === BEGINNING;
 }
 
 /**

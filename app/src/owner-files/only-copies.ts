@@ -10,7 +10,7 @@ import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { hasOnlyGrown, piecesOf, withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { cutIntoLines } from '../foundation/lines.ts';
-import { inUtf8, isBinaryFile } from '../foundation/text-file.ts';
+import { beginsBinary, inUtf8, isBinaryFile, MOST_FOR_ENCODING } from '../foundation/text-file.ts';
 import { finderOfAlike, withoutAlike, type FindAlike } from './alike-lines.ts';
 import { differingRows, isDatabase } from './databases.ts';
 import { finderOf } from './find-texts.ts';
@@ -187,19 +187,21 @@ async function hasGotAny(
   const packing = await packingOf(present);
   if (packing) return packing === 'unknown' || (await packedIn({ present, saved }, gone)).found > 0;
   const isNew = await missingFrom(saved, shortest);
-  const own = await linesOnlyIn(saved, present, shortest);
   const come: string[] = [];
+  /** The lines that are gone from this file itself. */
+  let own: string[] | undefined;
   let values = 0;
   for await (const lines of linesOf(present, shortest))
     for (const line of lines.filter(isNew)) {
       if (gone.has(line)) return true;
       const was = alike(line);
       if (was === undefined || (isMeasured(was) && ++values < fewest)) continue;
+      own ??= await linesOnlyIn(saved, present, shortest);
       if (!own.length) return true;
       come.push(line);
     }
   // the same text may have been changed everywhere, such as a price on each page
-  return (await withoutAlike(come, own)).length > 0;
+  return own !== undefined && (await withoutAlike(come, own)).length > 0;
 }
 
 /** Whether a file has got measured values that an agent has written in another way. In a new database, that can't be seen. */
@@ -231,13 +233,15 @@ const longestField = (line: string) =>
  * its tags.
  */
 async function* linesOf(path: string, shortest: number): AsyncGenerator<string[]> {
-  const isPacked = await isBinaryFile(path);
+  const beginning = await readBeginning(path, MOST_FOR_ENCODING).catch(() => Buffer.of());
+  const isPacked = beginsBinary(beginning);
+  const pieces = beginning.length < MOST_FOR_ENCODING ? [beginning] : piecesOf(path);
   // an agent may have moved the lines to a file in another encoding
-  const asUtf8 = isPacked ? (piece: Buffer) => piece : await inUtf8(path);
+  const asUtf8 = isPacked ? (piece: Buffer) => piece : inUtf8(beginning);
   let lines: string[] = [];
   const isText = (line: string) => line.length >= shortest && !(isPacked && line.startsWith('<'));
   const { take, end } = cutIntoLines((line) => isText(line) && lines.push(line), LONGEST);
-  for await (const piece of isPacked ? unpackedFrom(path) : piecesOf(path)) {
+  for await (const piece of isPacked ? unpackedFrom(path) : pieces) {
     const text = asUtf8(piece).toString('latin1'); // with a character for each byte
     take(isPacked ? text.replaceAll('<', '\n<').replaceAll('>', '\n') : text.replace(NEXT_ENTRY, '$1\n'));
     yield lines;
