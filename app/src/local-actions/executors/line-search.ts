@@ -27,7 +27,7 @@ export type LineSearch = <Piece extends { text: string }>(pieces: Piece[]) => As
 export function lineSearch(query: string, isPattern: boolean): LineSearch {
   if (!query) throw new Error('query is required');
   if (query.length > LONGEST_QUERY) throw new Error('query is too long');
-  return isPattern ? patternSearch(compile(query)) : wordsSearch(query.toLowerCase());
+  return isPattern ? patternSearch(compile(query), textTest(query)) : wordsSearch(query.toLowerCase());
 }
 
 /**
@@ -62,11 +62,26 @@ function wordsSearch(words: string): LineSearch {
  * Tests line by line, because "^", "$" and lookarounds mean something else in a whole text. Works in turns of at most
  * `TURN_MS`, as many as needed. Fails only if the pattern gets stuck on one line.
  */
-function patternSearch(pattern: RegExp): LineSearch {
+function patternSearch(pattern: RegExp, mayFitText: RegExp | undefined): LineSearch {
   const takeTurn = makeTurnTaker();
   const fits = (line = '') => pattern.test(line.slice(0, LONGEST_TESTED_LINE));
 
-  return async function* (pieces) {
+  /** Leaves out texts in which no line can fit. Those that aren't tested within a turn stay. */
+  function candidatesAmong<Piece extends { text: string }>(pieces: Piece[]): Piece[] {
+    const unfit = new Set<Piece>();
+    takeTurn(() => {
+      const until = performance.now() + LONGEST_STRETCH_MS;
+      for (const piece of mayFitText ? pieces : []) {
+        if (performance.now() > until) return;
+        if (!mayFitText!.test(piece.text)) unfit.add(piece);
+      }
+    });
+    return pieces.filter((piece) => !unfit.has(piece));
+  }
+
+  return async function* (all) {
+    const pieces = candidatesAmong(all);
+    yield []; // so that the caller can pause
     const linesOfEach = pieces.map(({ text }) => linesOf(text));
     const lines = ([] as string[]).concat(...linesOfEach);
     let count = 0;
@@ -111,6 +126,12 @@ function compile(query: string): RegExp {
     throw new Error(`query is not a valid pattern: ${(failure as Error).message}`, { cause: failure });
   }
 }
+
+/**
+ * A quick test that saves splitting most texts into lines: a text that it doesn't fit has no fitting line. There is none
+ * for patterns that exclude something, since they may exclude what is on the next line.
+ */
+const textTest = (query: string) => (/\(\?<?!/.test(query) ? undefined : new RegExp(query, 'im'));
 
 /** Where the turns of all pattern searches run. Made once, since making one takes as long as reading a hundred files. */
 let context: { work?: () => void } | undefined;

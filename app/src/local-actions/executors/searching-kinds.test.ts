@@ -109,6 +109,7 @@ test('a long file keeps its lines and their numbers, and what was read ahead is 
 
   const few = walkOf({ a: 'row\nrow', b: 'row\nrow', c: 'row\nrow' });
   expect(await searchInFiles(few, { query: 'row', max_results: 1 })).toMatchObject({ files_read: 1 });
+  expect(await searchInFiles(few, { query: 'row(?!\\s)', regex: true })).toMatchObject({ count: 6 });
 });
 
 test('a slow pattern does not block other work and loses no line; one that gets stuck fails', async () => {
