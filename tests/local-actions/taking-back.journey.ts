@@ -28,7 +28,8 @@ test("undo brings the earlier text back, and asks again before it replaces the o
 
   const first = await overwrite('by Maya');
   expect(first).toMatchObject({ agent_name: 'Maya', subject: path, answer: 'automatic', can_undo: true });
-  expect(await app.qv2.activityUndo(first.id)).toEqual({ ok: true, restored: 'previous', saved_path: path });
+  const undone = { ok: true, restored: 'previous', saved_path: path, undo_row: expect.any(String) };
+  expect(await app.qv2.activityUndo(first.id)).toEqual(undone);
   expect(readFolder(folder)).toEqual({ 'report.md': 'earlier' });
 
   const second = await overwrite('by Maya again');
@@ -41,7 +42,8 @@ test("undo brings the earlier text back, and asks again before it replaces the o
   expect(readFolder(folder)).toEqual({ 'report.md': 'by the owner' });
   expect(await app.qv2.activityUndo(second.id, { force: true })).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ 'report.md': 'earlier' });
-  expect(await rows()).toMatchObject([{ can_undo: false }, { can_undo: false }]);
+  const ofAgent = (await rows()).filter(({ answer }) => answer !== 'undo');
+  expect(ofAgent).toMatchObject([{ can_undo: false }, { can_undo: false }]);
   expect(JSON.stringify(app.platform.requests('POST /api/desktop/actions/{id}/complete'))).not.toContain(
     app.computer.profile,
   );

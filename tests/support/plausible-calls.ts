@@ -335,6 +335,7 @@ async function workPlaces(qv2: AllCalls, app: PracticeApp) {
   await qv2.workChanges(omar, campaign);
   await qv2.workDifference(omar, campaign, file);
   await qv2.workUndo(omar, campaign, file);
+  await qv2.workUndoBack(omar, campaign, 'gone');
   await qv2.workCopyOpen(omar, campaign);
   await qv2.workCopyState(omar, campaign);
   await qv2.workCopyBring(omar, campaign, []);

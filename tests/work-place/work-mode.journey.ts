@@ -54,7 +54,13 @@ test('changes show line by line, remarks leave as one message, a file is undone,
   await answered(app);
   await expect.poll(() => page.locator('#input').inputValue()).toBe('Half a thought');
 
-  await fileRow(app, 'old-offer').locator('.wd-undo').click();
+  const undoOffer = fileRow(app, 'old-offer').locator('.wd-undo');
+  await undoOffer.click();
+  await app.text('.wd-head').toContain('3 files changed');
+  await page.locator('#notice-bar', { hasText: 'Undone' }).getByRole('button', { name: 'Undo' }).click();
+  await app.text('.wd-head').toContain('4 files changed');
+  expect(readFolder(folder)).not.toHaveProperty(['practice-old-offer.txt']);
+  await undoOffer.click();
   await app.text('.wd-head').toContain('3 files changed');
   fillFolder(folder, { 'practice-prices.csv': 'Dana’s own' });
   await prices.locator('.wd-undo').dblclick();

@@ -4,7 +4,7 @@ import { asList, textOrJson } from '../foundation/outside-values.ts';
 import { bringBack } from '../owner-files/bring-back.ts';
 import { changes, difference } from '../owner-files/conversation-changes.ts';
 import { withProgramsOf } from '../owner-files/files-in-use.ts';
-import { undo } from '../owner-files/undo-change.ts';
+import { takeBackUndo, undo } from '../owner-files/undo-change.ts';
 import { refuse, type Whose } from '../owner-files/place-record.ts';
 import { closeCopy, copyState, openCopy } from '../owner-files/private-copy.ts';
 import { adopt, choose, chooseFiles, leave, view, whileChosen } from '../owner-files/work-places.ts';
@@ -36,6 +36,10 @@ export function registerWorkPlaceChannels() {
     workCall(async (whose, file, opts) =>
       withProgramsOf(await undo(whose, textOrJson(file), { force: Boolean(opts?.force) })),
     ),
+  );
+  answer(
+    'work:undo-back',
+    workCall(async (whose, undoId) => withProgramsOf(await takeBackUndo(whose, textOrJson(undoId)))),
   );
 
   answer(

@@ -34,10 +34,11 @@ test('writes are undone newest first and only once, down to the file not being t
   const [first, second] = [await write('new/a.md', 'one'), await write('new/a.md', 'two')];
   expect(await undo(first.id)).toMatchObject({ reason: 'changed_since' });
   expect(await Promise.all([undo(second.id), undo(second.id, { force: true })])).toEqual([
-    { ok: true, restored: 'previous', saved_path: at('new/a.md') },
+    { ok: true, restored: 'previous', saved_path: at('new/a.md'), undo_row: expect.any(String) },
     { ok: false, reason: 'already_undone' },
   ]);
   expect(await list()).toMatchObject([
+    { answer: 'undo', can_undo: true, undone_at: '' },
     { id: second.id, can_undo: false, undone_at: expect.stringMatching(/^\d{4}-/) },
     { id: first.id, can_undo: true, undone_at: '' },
   ]);

@@ -9,6 +9,7 @@ import { leftovers } from '../foundation/leftovers.ts';
 import { openLineLog } from '../foundation/line-log.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { parsed } from '../shared/json-text.ts';
+import type { LocalFacts } from '../shared/records/action.ts';
 import type {
   ActivityEntry,
   ActivityQuery,
@@ -28,6 +29,12 @@ type UndoEntry = { type: 'undo'; target_id: string } & (
   | { ok: false; error: string }
 );
 type Stamp = Pick<ActivityRow, 'id' | 'at'>;
+interface OwnersWrite extends LocalFacts {
+  owner_id: string;
+  agent_id?: string;
+  answer: string;
+  saved_path: string;
+}
 type StoredRow = ActivityRow | (Stamp & UndoEntry);
 
 let log = openLineLog('', LARGEST_LOG);
@@ -45,6 +52,17 @@ export function openActivityLog(profileFolder: string) {
 export function record(entry: ActivityEntry): Promise<ActivityRow> {
   return append(entry);
 }
+
+/** A row about a file that the owner has changed: by an undo, for example. */
+export const ownersWrite = (facts: OwnersWrite) =>
+  ({
+    type: 'action',
+    kind: 'write_file',
+    subject: facts.saved_path,
+    ...facts,
+    decided_by: 'owner',
+    status: 'completed',
+  }) as const;
 
 /** Makes the id and time of a row. For callers that store the row elsewhere before they add it to the log. */
 export function newStamp(): Stamp {
@@ -87,7 +105,7 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
     try {
       const place = row.resolved_path || saved_path;
       const was = await stateNow(place);
-      const answer = await takeBack({ ...row, saved_path }, force);
+      const { done, ...answer } = await takeBack({ ...row, saved_path }, force);
       if (!answer.ok) return answer;
       // the owner takes back an undo, so “Changes” has to list the agent's change again
       if (row.answer === 'undo')
@@ -98,7 +116,8 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
         });
       const restored = answer.restored === 'previous' ? 'previous version' : 'file removed';
       await append({ type: 'undo', target_id: id, ok: true, saved_path, restored });
-      return answer;
+      const own = done && (await record(ownersWrite({ owner_id: row.owner_id, answer: 'undo', ...done })));
+      return { ...answer, ...(own && { undo_row: own.id }) };
     } catch (failure) {
       const error = (failure as Error).message;
       await append({ type: 'undo', target_id: id, ok: false, error });

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { copyWithTime, flushFile } from '../foundation/atomic-write.ts';
 import { entriesOf, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
+import { errorCode, isDiskFull, unlessMissing } from '../foundation/file-errors.ts';
 import { DAY_MS } from '../shared/durations.ts';
 import type { KeptVersion } from '../shared/records/action.ts';
 import { foldJournals } from './databases.ts';
@@ -46,6 +46,14 @@ export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> 
       cause: failure,
     });
   }
+}
+
+/** Keeps a copy of a file that is to be removed, unless the disk is full: removing the file then makes room. */
+export function backupBeforeRemoval(path: string): Promise<KeptVersion> {
+  return backupBeforeOverwrite(path).catch((failure: Error) => {
+    if (!isDiskFull(failure.cause)) throw failure;
+    return {};
+  });
 }
 
 /** Deletes the oldest backups until age and total size are within their limits. */

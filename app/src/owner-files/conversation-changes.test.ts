@@ -30,7 +30,7 @@ import type { CheckpointSummary } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { changes, difference } from './conversation-changes.ts';
-import { undo } from './undo-change.ts';
+import { takeBackUndo, undo } from './undo-change.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import { clearAll, list, preview, restore } from './restore-points.ts';
 import { changesSince, noteChanges } from './step-changes.ts';
@@ -430,7 +430,7 @@ test('two letters of the owner that were lost under one name come back side by s
   const { id = '' } = (await changes(talk)).files[1] ?? {};
   expect((await difference(talk, id))?.hunks[0]?.lines).toMatchObject([{ t: '-', text: 'to the bank' }]);
 
-  const beside = { ok: true, saved_path: at('letter (2).txt') };
+  const beside = { ok: true, saved_path: at('letter (2).txt'), undo_id: expect.any(String) };
   expect(await undo(talk, id)).toEqual(beside);
   expect(await listed()).toEqual(['changed letter.txt']);
   expect(await log.undo((await log.list())[0]?.id ?? '')).toMatchObject({ ok: true, restored: 'removed' });
@@ -484,6 +484,34 @@ test('what an agent did is listed again when the owner takes back the undo of it
   expect(await listed()).toEqual(before);
   expect(await undo(talk, at('letter'))).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ letter: 'old', list: 'by Maya' });
+});
+
+test('every undo can be taken back at once, and each change is listed as before', async () => {
+  const own = { edited: 'old', written: 'old', 'sub/gone': 'old', 'scan 1': 'a contract', 'tool.sh': 'run' };
+  const { folder, at } = await makePlace(own);
+  chmodSync(at('tool.sh'), 0o750);
+  await agentWrites(at('written'), 'by Maya');
+  await agentWrites(at('written'), 'by Maya, again');
+  await agentWrites(at('new'), 'by Maya');
+  await agentRuns(folder, () => {
+    fillFolder(folder, { edited: 'by Maya', 'made/page': 'by Maya' });
+    rmSync(at('sub'), { recursive: true });
+    rmSync(at('tool.sh'));
+    renameSync(at('scan 1'), at('contract'));
+  });
+  const [before, files] = [await listed(), readFolder(folder)];
+  for (const { id } of (await changes(talk)).files) {
+    const answer = await undo(talk, id);
+    expect(answer).toMatchObject({ ok: true });
+    expect(readFolder(folder)).not.toEqual(files);
+    const undoId = ('undo_id' in answer && answer.undo_id) || '';
+    expect(await takeBackUndo(talk, undoId), id).toMatchObject({ ok: true });
+    expect(readFolder(folder), id).toEqual(files);
+    expect(await listed(), id).toEqual(before);
+    expect(await takeBackUndo(talk, undoId)).toMatchObject({ ok: false });
+  }
+  for (const { id } of (await changes(talk)).files) await undo(talk, id, { force: true });
+  expect(readFolder(folder)).toEqual(own);
 });
 
 test('a letter that an agent wrote anew and then filed comes back as the owner had it', async () => {

@@ -141,7 +141,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   // a write in the same millisecond came before the restore point, since agents wait until that is taken
   const isWrite = (row: ActivityRow) => Date.parse(row.at) > since && isBelow(row.resolved_path ?? '');
   for (const row of await newestRows(Infinity, isWrite)) {
-    const { resolved_path = '', sha256_before, sha256_after = '', backup_path, created_new, answer } = row;
+    const { resolved_path = '', sha256_before, sha256_after = '', backup_path } = row;
+    const { created_new, removed, answer } = row;
     const at = Date.parse(row.at);
     // a new file that was brought from a private copy is noted among the steps too, with its old time
     const isNoted = changes
@@ -151,7 +152,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const was = created_new ? { state: null } : { digest: sha256_before, copy: backup_path };
     const mode = created_new && answer !== 'undo' ? await modeOfNewFiles() : undefined;
     const how = { beside: false, isBack: answer === 'undo', mode };
-    note(resolved_path, { at, was, now: { digest: sha256_after }, ...how });
+    note(resolved_path, { at, was, now: removed ? { state: null } : { digest: sha256_after }, ...how });
   }
 
   const marks = new Map<string, { mark: string; was: string; copy: string; step: StepChanges }[]>();

@@ -6,13 +6,14 @@ import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { Note } from '../foundation/leftovers.ts';
+import { mountedAt } from '../foundation/mounts.ts';
 import { refuseIfOpen } from '../foundation/programs-using-files.ts';
 import { exactPlace } from '../foundation/real-path.ts';
-import type { LocalFacts } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { shell } from '../shell/index.ts';
-import { newStamp, record, unwrittenRows } from './activity-log.ts';
-import { backupBeforeOverwrite, LARGEST_BACKUP } from './backups.ts';
+import { newStamp, ownersWrite, record, unwrittenRows } from './activity-log.ts';
+import { backupBeforeOverwrite, backupBeforeRemoval, LARGEST_BACKUP } from './backups.ts';
+import { discard } from './discard.ts';
 import { shareAsBefore } from './other-owners.ts';
 import { writeUndoably, type WrittenFile } from './undoable-write.ts';
 
@@ -30,13 +31,13 @@ interface OwnersWrite {
   row: { owner_id: string; agent_id?: string; answer: string };
 }
 
+/** Returns the id of the row in the activity log by which this can be undone. */
 export async function writeAsOwner({ source, digest, target, replaces, keepsTime, row }: OwnersWrite) {
   const stamp = newStamp();
   let note: Note<ActivityRow> | undefined;
   // notes the row before the file is written: after a crash, a file without a row would count as the owner's own work
   function beforeWrite(planned: WrittenFile) {
-    const entry = entryOf(target, { ...row, ...planned });
-    note = unwrittenRows.note({ ...stamp, ...entry, outcome_unknown: true });
+    note = unwrittenRows.note({ ...stamp, ...ownersWrite({ ...row, ...planned }), outcome_unknown: true });
   }
   try {
     const { mode, size, mtime } = await stat(source);
@@ -54,10 +55,22 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
       // keeps a new script executable; fails on memory sticks, which have no modes
       if (written.created_new) await chmod(written.resolved_path, mode & 0o777).catch(() => {});
     }
-    await record({ ...stamp, ...entryOf(target, { ...row, ...written }) });
+    await record({ ...stamp, ...ownersWrite({ ...row, ...written }) });
+    return stamp.id;
   } finally {
     note?.drop();
   }
+}
+
+/** Removes a file that an agent has made. Returns also the id of the row in the activity log, as `writeAsOwner` does. */
+export async function removeAsOwner(place: string, row: OwnersWrite['row']) {
+  await refuseIfOpen(place);
+  const disk = mountedAt(place);
+  const facts = { saved_path: place, resolved_path: place, ...(disk && { disk }), removed: true as const };
+  const kept = await backupBeforeRemoval(place);
+  const discarded = await discard(place);
+  const { id } = await record(ownersWrite({ ...row, ...facts, ...kept }));
+  return { discarded, id };
 }
 
 /** Copies a file that is too large for memory, or whose name isn't valid text, with its time. */
@@ -84,11 +97,6 @@ async function copyAsFile(
   if (attributes) await giveAttributes(place, attributes);
   if (present) await shareAsBefore(place, present);
   return written;
-}
-
-function entryOf(subject: string, row: OwnersWrite['row'] & LocalFacts) {
-  const decision = { decided_by: 'owner', status: 'completed' } as const;
-  return { type: 'action', kind: 'write_file', subject, ...row, ...decision } as const;
 }
 
 /** Moves a file to the recycle bin if it is too large for a backup. Returns whether it was. Throws without a bin. */

@@ -1,4 +1,5 @@
 /** Undoes what a conversation has done to a file, a branch, a tag or a stash. */
+import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { existsSync, lstat, rmdir, symlink } from '../foundation/exact-names.ts';
 import {
@@ -13,14 +14,13 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import type { TwoVersions } from '../foundation/file-pieces.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
-import { ownersWriters, refuseIfOpen, refuseWhileOpen } from '../foundation/programs-using-files.ts';
+import { ownersWriters, refuseWhileOpen } from '../foundation/programs-using-files.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
 import { type ChangedFile, changedFiles, isAsLeft, isSameWas, isState } from './changed-files.ts';
 import { changedFile, isOther } from './changed-lines.ts';
 import { foldJournals, isDatabase } from './databases.ts';
-import { discard } from './discard.ts';
 import { restoredTogether } from './file-sets.ts';
 import { placesOfHeld } from './files-in-use.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
@@ -30,7 +30,7 @@ import { digestsOnce, sameContentAmong } from './moved-files.ts';
 import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './agents-changes.ts';
-import { writeAsOwner } from './owners-write.ts';
+import { removeAsOwner, writeAsOwner } from './owners-write.ts';
 import { inTurn, type Whose } from './place-record.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
 import { calledBeside, namedAnew } from './renamed-files.ts';
@@ -42,32 +42,66 @@ import { refusal } from './undoable-write.ts';
 
 const MODE = 0o7777;
 
+/** What takes back a part of an undo: a row of the activity log that can be undone in turn, or files of a restore point. */
+type WayBack = { row: string } | { point: string; files: Set<string> };
+type Undone = WorkUndone & { ways?: WayBack[] };
+
+/** How the undos since the app's start can be taken back, by their ids. Later the activity log still offers it. */
+const waysBack = new Map<string, WayBack[]>();
+
 /**
  * Restores the file as it was before this conversation; with `force` even if the owner may have changed it since. If
  * another file has its name by now, both stay.
  */
-export function undo(whose: Whose, id: string, { force = false } = {}): Promise<WorkUndone> {
+export async function undo(whose: Whose, id: string, { force = false } = {}): Promise<WorkUndone> {
+  const { ways, ...answer } = await inTurn(whose, () => undoInTurn(whose, id, force));
+  if (!answer.ok || !ways?.length) return answer;
+  const undo_id = randomUUID();
+  waysBack.set(undo_id, ways);
+  return { ...answer, undo_id };
+}
+
+/** Takes an undo back, so that the agent's change is there again. What somebody has changed since stays. */
+export function takeBackUndo(whose: Whose, undoId: string): Promise<WorkUndone> {
   return inTurn(whose, async () => {
-    const lost = (await lostRefs(whose)).get(id);
-    if (lost) return undoLost(id, lost, force);
-    const file = await changedFile(whose, id);
-    if (!file) return refusal('not_found');
-    const point = await pointHolding(file.before);
-    if (point && isAwayFrom(point, file.place)) return refusal('disk_away');
-    const isTaken = await isNameTaken(file);
-    if (isTaken && !force) return refusal('changed_since');
-    if (isTaken || (await isUsedAgain(file, whose))) return undoBeside(file, whose);
-    const former = await formerOf(file, whose);
-    if (!force && (await isNeeded(file, whose, former))) return { ok: false, reason: 'changed_beside' };
-    const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
-    const answer = await undoing.catch((failure: unknown) => {
-      if (failure instanceof ChangedSince) return refusal('changed_since');
-      throw failure;
-    });
-    if (answer.ok) await takeBackLink(file, whose);
-    if (answer.ok) await takeBackRights(file, whose);
-    return answer.ok && former ? { ...answer, ...(await undoBeside(former, whose)) } : answer;
+    const ways = waysBack.get(undoId);
+    while (ways?.length) {
+      const way = ways.at(-1)!;
+      const { ways: _, ...answer }: Undone =
+        'row' in way
+          ? await log.undo(way.row)
+          : await undoFromPoint('', { id: way.point, isWanted: (rel) => way.files.has(rel) }, false);
+      if (!answer.ok) return answer;
+      ways.pop();
+      if (!ways.length) return answer;
+    }
+    return refusal('already_undone');
   });
+}
+
+async function undoInTurn(whose: Whose, id: string, force: boolean): Promise<Undone> {
+  const lost = (await lostRefs(whose)).get(id);
+  if (lost) return undoLost(id, lost, force);
+  const file = await changedFile(whose, id);
+  if (!file) return refusal('not_found');
+  const point = await pointHolding(file.before);
+  if (point && isAwayFrom(point, file.place)) return refusal('disk_away');
+  const isTaken = await isNameTaken(file);
+  if (isTaken && !force) return refusal('changed_since');
+  if (isTaken || (await isUsedAgain(file, whose))) return undoBeside(file, whose);
+  const former = await formerOf(file, whose);
+  if (!force && (await isNeeded(file, whose, former))) return { ok: false, reason: 'changed_beside' };
+  const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
+  const answer = await undoing.catch((failure: unknown): Undone => {
+    if (failure instanceof ChangedSince) return refusal('changed_since');
+    throw failure;
+  });
+  if (!answer.ok) return answer;
+  const ways = (await takeBackLink(file, whose)) ? [] : (answer.ways ?? []);
+  await takeBackRights(file, whose);
+  if (!former) return { ...answer, ways };
+  const beside = await undoBeside(former, whose);
+  return { ...answer, ...beside, ways: [...ways, ...(beside.ways ?? [])] };
 }
 
 /** Undoes a write by its row in the activity log; with `force` even if the owner's work may be lost with it. */
@@ -178,26 +212,31 @@ async function isNameTaken({ place, created, isBeneath }: ChangedFile): Promise<
 }
 
 /** Brings back branches, tags and stashes; all that the repository has got since stays. */
-async function undoLost(path: string, lost: LostRefs[], force: boolean): Promise<WorkUndone> {
-  let answer: WorkUndone = refusal('backup_gone');
+async function undoLost(path: string, lost: LostRefs[], force: boolean): Promise<Undone> {
+  let answer: Undone = refusal('backup_gone');
+  const ways: WayBack[] = [];
   for (const id of new Set(lost.map(({ point }) => point))) {
     const target = id ? await restorable(id) : undefined;
     if (!target || 'reason' in target) continue;
     const repository = pathBelow(target.folder, path);
     answer = await undoFromPoint(path, { id, isWanted: (rel) => rel === repository }, force);
     if (!answer.ok) break;
+    ways.push(...(answer.ways ?? []));
   }
-  return answer;
+  return { ...answer, ways };
 }
 
-/** Puts back the link that stood in the place of a new file: `sed -i`, for example, replaces a link by a file. */
-async function takeBackLink({ place, created }: ChangedFile, { owner, conversation }: Whose) {
-  if (!created || (await isThere(place))) return;
+/**
+ * Puts back the link that stood in the place of a new file: `sed -i`, for example, replaces a link by a file. Returns
+ * whether there was one.
+ */
+async function takeBackLink({ place, created }: ChangedFile, { owner, conversation }: Whose): Promise<boolean> {
+  if (!created || (await isThere(place))) return false;
   const steps = await changesSince(0, (step) => step.conversation_id === conversation);
   const [target] = steps.flatMap(({ folder, marks = [] }) =>
     marks.flatMap(([rel, , was]) => (join(folder, rel) === place ? (was ?? '') : [])),
   );
-  if (!target || modeIn(target) !== undefined) return; // a folder or a file
+  if (!target || modeIn(target) !== undefined) return false; // a folder or a file
   await symlink(target, place);
   await noteChanges({
     folder: dirname(place),
@@ -205,6 +244,7 @@ async function takeBackLink({ place, created }: ChangedFile, { owner, conversati
     files: [],
     marks: [[basename(place), target]],
   });
+  return true;
 }
 
 /**
@@ -241,17 +281,19 @@ async function takeBackRights({ place, before }: ChangedFile, { owner, conversat
 }
 
 /** Undoes the writes to a file, the newest first: a write can't be undone while a later one is in place. */
-async function undoRows({ rowIds }: ChangedFile, force: boolean) {
+async function undoRows({ rowIds }: ChangedFile, force: boolean): Promise<Undone> {
   let answer = refusal('nothing_to_undo');
+  const ways: WayBack[] = [];
   for (const id of rowIds.toReversed()) {
     answer = await log.undo(id, { force });
     if (!answer.ok) break;
+    if (answer.undo_row) ways.push({ row: answer.undo_row });
   }
-  return answer;
+  return { ...answer, ways };
 }
 
 /** Restores the version from before the first change. The replaced version stays in the backups or the recycle bin. */
-async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<WorkUndone> {
+async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<Undone> {
   const { owner, conversation } = whose;
   const { place, created, before } = file;
   if (exactPlace(place) !== place) return refusal('changed_since');
@@ -264,12 +306,13 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   const fileSet = (await isDatabase(before)) ? undefined : await savedFileSet(file, whose);
   if (fileSet) return undoFromPoint(place, fileSet, force);
   const was = await stateNow(place);
+  const row = { owner_id: owner, answer: 'undo' };
   let discarded: Discarded | undefined;
+  let undoRow: string;
   if (created) {
     // the file may be one of the owner's that the agent only moved
     if (await (await movedFromUnsaved(0))(place)) return refusal('nothing_to_undo');
-    await refuseIfOpen(place);
-    discarded = await discard(place);
+    ({ discarded, id: undoRow } = await removeAsOwner(place, row));
   } else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');
   else {
@@ -282,11 +325,10 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
     await foldJournals(before);
-    const row = { owner_id: owner, answer: 'undo' };
     // a database's file changes once more, as its backup also needs what its journals hold
     await foldJournals(place);
     const known = (await isDatabase(place)) ? await sha256File(place) : replaces;
-    await writeAsOwner({ source: before, target: place, replaces: known, keepsTime: true, row });
+    undoRow = await writeAsOwner({ source: before, target: place, replaces: known, keepsTime: true, row });
     const attributes = (rel && noted(point?.attributes, rel)) || {};
     // a new file gets an access list from its folder, which may let others in
     if (!was) await giveAttributes(place, attributes);
@@ -295,7 +337,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   const now = await stateNow(place);
   const change = { rel: basename(place), was, now, ...(!file.isPart && { undone: conversation }) };
   await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });
-  return { ok: true, saved_path: place, ...(discarded && { discarded }) };
+  return { ok: true, saved_path: place, ...(discarded && { discarded }), ways: [{ row: undoRow }] };
 }
 
 const isDone = (work: Promise<void>) =>
@@ -305,20 +347,21 @@ const isDone = (work: Promise<void>) =>
   );
 
 /** Saves the earlier version under a free name, such as "prices (2).csv", since another file has its own by now. */
-async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose): Promise<WorkUndone> {
+async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose): Promise<Undone> {
   if (!existsSync(before)) return refusal('backup_gone');
   let count = 2;
   while (existsSync(numberedName(place, count))) count++;
   const target = numberedName(place, count);
   await foldJournals(before);
-  await writeAsOwner({ source: before, target, keepsTime: true, row: { owner_id: owner, answer: 'undo' } });
+  const row = { owner_id: owner, answer: 'undo' };
+  const undoRow = await writeAsOwner({ source: before, target, keepsTime: true, row });
   await noteChanges({
     folder: dirname(place),
     owner_id: owner,
     saved_beside: [basename(place), at, basename(target)],
     files: [],
   });
-  return { ok: true, saved_path: target };
+  return { ok: true, saved_path: target, ways: [{ row: undoRow }] };
 }
 
 /** Programs such as `sed -i` put a new file in the old one's place, without its tags. The owner's newer tags stay. */
@@ -365,7 +408,7 @@ async function undoFromPoint(
   place: string,
   { id, isWanted }: PartOfPoint,
   force: boolean,
-): Promise<WorkUndone> {
+): Promise<Undone> {
   const preview = await points.preview(id);
   if (!preview.ok) return refusal('backup_gone');
   const owners = preview.files.filter(({ rel, yours }) => yours && isWanted(rel));
@@ -379,5 +422,8 @@ async function undoFromPoint(
     throw new Error(`${programs} has ${place} open. Close the file there, then try again.`);
   }
   if (result.changed_count) return refusal('changed_since');
-  return result.ok ? { ok: true, saved_path: place } : refusal('io_error', result.failed[0]);
+  if (!result.ok) return refusal('io_error', result.failed[0]);
+  const { undo_point: point } = result;
+  const touched = preview.files.flatMap(({ rel }) => (isWanted(rel) ? rel : []));
+  return { ok: true, saved_path: place, ...(point && { ways: [{ point, files: new Set(touched) }] }) };
 }

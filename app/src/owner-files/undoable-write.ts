@@ -11,7 +11,7 @@ import { exactPlace, realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
 import type { UndoAnswer, UndoRefusal } from '../shared/records/activity.ts';
-import { backupBeforeOverwrite } from './backups.ts';
+import { backupBeforeOverwrite, backupBeforeRemoval } from './backups.ts';
 import { isDiskAway } from './deleted-folder.ts';
 import { recycle } from './discard.ts';
 import { shareAsBefore } from './other-owners.ts';
@@ -19,7 +19,11 @@ import { sawWrite } from './step-watch.ts';
 
 export type WrittenFile = KeptVersion &
   Pick<LocalFacts, 'disk'> &
-  Required<Omit<LocalFacts, keyof KeptVersion | 'disk'>>;
+  Required<Omit<LocalFacts, keyof KeptVersion | 'disk' | 'removed'>>;
+
+/** What an undo returns, and what it has done to the file: by that it can be undone in turn. */
+type TakenBack = UndoAnswer & { done?: SavedFacts };
+type SavedFacts = LocalFacts & { saved_path: string };
 
 /** One write or undo of a file at a time, so that no write comes between an undo's check and its replacing the file. */
 const fileTurns = makeTurns();
@@ -82,7 +86,7 @@ export async function writeUndoably(
  * Undoes a write. With `force`, later changes are replaced too, and go to the recycle bin. Changes nothing if the path
  * now leads to another file, or if a link or an unreadable file is there.
  */
-export function takeBack(written: LocalFacts & { saved_path: string }, force: boolean): Promise<UndoAnswer> {
+export function takeBack(written: SavedFacts, force: boolean): Promise<TakenBack> {
   const { saved_path, resolved_path } = written;
   const place = resolved_path || saved_path;
   return fileTurns
@@ -130,10 +134,11 @@ function objection(seen: string | undefined, { sha256_before, sha256_after }: Lo
  */
 async function putBack(
   place: string,
-  written: LocalFacts & { saved_path: string },
+  written: SavedFacts,
   seen: string | undefined,
-): Promise<UndoAnswer> {
-  const { saved_path, backup_path, sha256_before, sha256_after, created_new } = written;
+): Promise<TakenBack> {
+  const { saved_path, backup_path, sha256_before, sha256_after, created_new, disk } = written;
+  const facts = { saved_path, resolved_path: place, ...(disk && { disk }) };
   if (seen) await refuseIfOpen(place);
   const isOthers = Boolean(seen) && seen !== sha256_after && seen !== sha256_before;
   const isRecycled = async () => isOthers && (await recycle(place));
@@ -151,14 +156,18 @@ async function putBack(
         async () => (!seen || (await isRecycled()) ? '' : present.backup_path),
         { keepsMode: true },
       );
-    } finally {
+    } catch (failure) {
       await dropBackup(present);
+      throw failure;
     }
-    return { ok: true, restored: 'previous', saved_path };
+    const done = { ...facts, created_new: !seen, ...present, sha256_after: digest };
+    return { ok: true, restored: 'previous', saved_path, done };
   }
   if (!created_new) return refusal('nothing_to_undo');
-  if (seen && !(await isRecycled())) await removeKnown(place, seen);
-  return { ok: true, restored: 'removed', saved_path };
+  if (!seen) return { ok: true, restored: 'removed', saved_path };
+  const present = await backupBeforeRemoval(place);
+  if (!(await isRecycled())) await removeKnown(place, seen);
+  return { ok: true, restored: 'removed', saved_path, done: { ...facts, removed: true, ...present } };
 }
 
 const dropBackup = async ({ backup_path }: KeptVersion) =>

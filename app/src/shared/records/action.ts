@@ -94,6 +94,8 @@ export interface LocalFacts extends KeptVersion {
   /** Where the file's disk was mounted, if not at the root. Undo refuses if the disk is away. */
   disk?: string;
   created_new?: boolean;
+  /** Set if the file was deleted. */
+  removed?: true;
   /** The digest of the written file. Empty if the file couldn't be read again. */
   sha256_after?: string;
 }

@@ -46,5 +46,12 @@ export type UndoRefusal =
   | 'disk_away';
 
 export type UndoAnswer =
-  | { ok: true; restored: 'previous' | 'removed'; saved_path: string; open_anew?: InUse }
+  | {
+      ok: true;
+      restored: 'previous' | 'removed';
+      saved_path: string;
+      open_anew?: InUse;
+      /** The id of this undo's own row in the log, which can be undone in turn. Missing if the undo changed nothing. */
+      undo_row?: string;
+    }
   | { ok: false; reason: UndoRefusal; detail?: string };

@@ -75,9 +75,14 @@ export interface WorkDifference {
 /** What happened to removed files, which are deleted if there is no recycle bin. */
 export type Discarded = 'recycled' | 'deleted';
 
+interface CanBeTakenBack {
+  /** Names the undo in `workUndoBack`, which takes it back. */
+  undo_id?: string;
+}
+
 export type WorkUndone =
-  | UndoAnswer
-  | { ok: true; saved_path: string; discarded?: Discarded; open_anew?: InUse }
+  | (UndoAnswer & CanBeTakenBack)
+  | ({ ok: true; saved_path: string; discarded?: Discarded; open_anew?: InUse } & CanBeTakenBack)
   /** the owner may have changed the file while an agent's program was running */
   | { ok: false; reason: 'changed_beside'; detail?: undefined };
 

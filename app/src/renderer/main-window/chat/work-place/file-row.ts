@@ -1,6 +1,6 @@
 // One changed file in the pane: its head with the undo button, and its lines once it is unfolded.
 import { newest } from '../../../../shared/late-answers.ts';
-import type { WorkChange } from '../../../../shared/records/work.ts';
+import type { WorkChange, WorkUndone } from '../../../../shared/records/work.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -11,7 +11,8 @@ import { openAnewText } from '../../../words/file-names.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
-import { place } from '../../ground/place/index.ts';
+import { hideNotice, showPassingNotice } from '../../ground/layout/index.ts';
+import { isOpen, openPlaceKeys, place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { fileLines } from './file-lines.ts';
 import { secondClickButton } from './second-click-button.ts';
@@ -24,6 +25,14 @@ const questions = new Map<string, WordKey>([
   ['changed_since', 'activity_undo_changed'],
   ['changed_beside', 'work_undo_doubtful'],
 ]);
+const refusals = new Map<string, WordKey>([
+  ['backup_gone', 'work_no_before'],
+  ['nothing_to_undo', 'undo_refused_nothing_to_undo'],
+  ['disk_away', 'restore_refused_disk_away'],
+  ['changed_since', 'undo_refused_changed_since'],
+]);
+/** The notice after an undo. */
+const UNDONE = 'change-undone';
 const undoWords = { usual: 'undo', insisting: 'activity_undo_force' } as const;
 
 /** The row of a changed file. A refresh reuses it, so that it stays unfolded and scrolled. */
@@ -109,12 +118,34 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
     sayAside(() => tf('saved_to', { path: inOwnDirection(answer.saved_path) }));
   const open = answer.ok && answer.open_anew;
   if (open) sayAside(() => openAnewText(open));
-  if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') await refresh();
-  else if (asks) sayAside(() => t(asks));
-  else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));
-  else if (answer.reason === 'nothing_to_undo') sayAside(() => t('undo_refused_nothing_to_undo'));
-  else if (answer.reason === 'disk_away') sayAside(() => t('restore_refused_disk_away'));
-  else if (answer.reason === 'changed_since') sayAside(() => t('undo_refused_changed_since'));
-  else sayAside(() => friendlyError(answer.detail || answer.reason));
+  if (answer.ok && answer.undo_id) offerToTakeBack(answer.undo_id, path);
+  if (asks) sayAside(() => t(asks));
+  else await settle(answer);
   return Boolean(asks);
+}
+
+/** Shows the changes as they are after an undo, or says why nothing was undone. */
+async function settle(answer: WorkUndone) {
+  if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') return refresh();
+  const refusal = refusals.get(answer.reason);
+  sayAside(() => (refusal ? t(refusal) : friendlyError(answer.detail || answer.reason)));
+}
+
+/** Offers for a moment to take an undo back. The activity log goes on offering it. */
+function offerToTakeBack(undoId: string, path: string) {
+  const { agentId, conversationId } = openPlaceKeys();
+  showPassingNotice(UNDONE, {
+    title: () => t('activity_undone'),
+    body: () => inOwnDirection(path),
+    tone: 'info',
+    compact: true,
+    isHere: () => isOpen(agentId, conversationId),
+    actionLabel: () => t('undo'),
+    action: async () => {
+      const answer = await askOfPlace((agent, conversation) => qv2.workUndoBack(agent, conversation, undoId));
+      hideNotice(UNDONE);
+      if (answer && !answer.ok && questions.has(answer.reason)) sayAside(() => t('err_conflict'));
+      else if (answer) await settle(answer);
+    },
+  });
 }
