@@ -230,7 +230,10 @@ async function undoLost(path: string, lost: LostRefs[], force: boolean): Promise
  * Puts back the link that stood in the place of a new file: `sed -i`, for example, replaces a link by a file. Returns
  * whether there was one.
  */
-async function takeBackLink({ place, created }: ChangedFile, { owner, conversation }: Whose): Promise<boolean> {
+async function takeBackLink(
+  { place, created }: ChangedFile,
+  { owner, conversation }: Whose,
+): Promise<boolean> {
   if (!created || (await isThere(place))) return false;
   const steps = await changesSince(0, (step) => step.conversation_id === conversation);
   const [target] = steps.flatMap(({ folder, marks = [] }) =>
@@ -404,11 +407,7 @@ async function savedFileSet(file: ChangedFile, whose: Whose): Promise<PartOfPoin
  * Undoes changes by restoring a part of a restore point. Without `force`, nothing that the owner has changed since is
  * replaced. A database that programs have open is restored in place, or the owner is told which program to close.
  */
-async function undoFromPoint(
-  place: string,
-  { id, isWanted }: PartOfPoint,
-  force: boolean,
-): Promise<Undone> {
+async function undoFromPoint(place: string, { id, isWanted }: PartOfPoint, force: boolean): Promise<Undone> {
   const preview = await points.preview(id);
   if (!preview.ok) return refusal('backup_gone');
   const owners = preview.files.filter(({ rel, yours }) => yours && isWanted(rel));

@@ -132,11 +132,7 @@ function objection(seen: string | undefined, { sha256_before, sha256_after }: Lo
  * Restores the previous version, or removes a file that the agent had made, if it still has the digest `seen`. Changes
  * by somebody else go to the recycle bin first.
  */
-async function putBack(
-  place: string,
-  written: SavedFacts,
-  seen: string | undefined,
-): Promise<TakenBack> {
+async function putBack(place: string, written: SavedFacts, seen: string | undefined): Promise<TakenBack> {
   const { saved_path, backup_path, sha256_before, sha256_after, created_new, disk } = written;
   const facts = { saved_path, resolved_path: place, ...(disk && { disk }) };
   if (seen) await refuseIfOpen(place);
