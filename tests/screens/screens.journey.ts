@@ -5,8 +5,10 @@ import { canvasOf, handOverFeed, withTestCanvas } from '../support/canvas.ts';
 import { openAgent } from '../support/chat.ts';
 import { makeFolder } from '../support/folders.ts';
 import { dragGrip, holdGrip, speak, widthOf } from '../support/frame.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { liesOn, placedPages, resizeWindow } from '../support/placed-pages.ts';
+import { openScreen } from '../support/screens.ts';
 import { switchTo } from '../support/sidebar.ts';
 import { offerTestScreens, standingScreens } from '../support/test-screens.ts';
 
@@ -49,6 +51,20 @@ test('a screen beside the chat opens the agent that fits and names itself in a t
   await expect
     .poll(async () => [await standingScreens(app), await page.locator('.side-link.active').count()])
     .toEqual([0, 0]);
+});
+
+test('an agent that opens late beside a screen doesn’t take the focus, even if the pressed button has just gone', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const showNewest = holdNext(app, 'GET /api/agents/agent-omar/conversations');
+  const box = await openScreen(app, 'outreach');
+  await app.text('#chat-title').toBe('Omar');
+  await box.getByRole('button', { name: 'New campaign' }).focus();
+  await page.evaluate(`document.activeElement.style.display = 'none'`);
+  await expect.poll(() => page.evaluate('document.activeElement === document.body')).toBe(true);
+  showNewest();
+  await page.locator('#messages .msg').first().waitFor();
+  await expect.poll(() => page.locator('#input:focus').count()).toBe(0);
 });
 
 test('a screen of the whole area is built anew until an agent is chosen; one that fails tries again', async () => {

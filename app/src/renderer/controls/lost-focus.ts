@@ -70,6 +70,17 @@ export function isFocusLost() {
   return [document.body, stopgap].includes(control) || !isUsable(control);
 }
 
+/**
+ * The control that the owner uses. If it has just gone, as a button whose view is still loading, what is left around it.
+ * Ask this, not `document.activeElement`, before something that the owner didn't ask for takes the focus.
+ */
+export function placeOfFocus(): Element {
+  const { activeElement, body } = document;
+  const [control, ...around] = trails.at(-1)?.path ?? [];
+  if ((activeElement && activeElement !== body) || !control || isUsable(control)) return activeElement ?? body;
+  return around.find((place) => place.isConnected) ?? body;
+}
+
 function follow(control: HTMLElement) {
   const path: HTMLElement[] = [];
   for (let node: HTMLElement | null = control; node; node = node.parentElement) path.push(node);

@@ -4,6 +4,7 @@ import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
+import { placeOfFocus } from '../../../controls/lost-focus.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { t } from '../../../words/lookup.ts';
 import { isOverlayOpen } from '../../ground/layout/index.ts';
@@ -140,10 +141,10 @@ function draw(asked: Question) {
 
 /** True if the owner is busy in a dialog or another field: a new question must not take the focus then. */
 function isOwnerOccupied() {
-  const focused = document.activeElement;
+  const focused = placeOfFocus();
   const composer = $<HTMLTextAreaElement>('input');
   if (focused === composer) return composer.value !== '';
-  return isOverlayOpen() || Boolean(focused?.closest('input, textarea, select, [data-keeps-focus]'));
+  return isOverlayOpen() || Boolean(focused.closest('input, textarea, select, [data-keeps-focus]'));
 }
 
 function clear() {

@@ -1,4 +1,5 @@
 // The text box and its attachments.
+import { placeOfFocus } from '../../../controls/lost-focus.ts';
 import { $ } from '../../../shared/element.ts';
 import type { Draft } from './outgoing-text.ts';
 
@@ -29,7 +30,7 @@ export function showInBox(draft: Draft) {
 /** Focuses the box, unless the owner is using another field, a dialog or a screen. */
 export function takeFocus() {
   const atWork = 'input, textarea, select, dialog, [role=dialog], [role=menu], [data-keeps-focus]';
-  if (!document.activeElement?.closest(atWork)) box().focus();
+  if (!placeOfFocus().closest(atWork)) box().focus();
 }
 
 /** Clears the undo history by reinserting the field: "undo" must not restore text of another conversation. */
