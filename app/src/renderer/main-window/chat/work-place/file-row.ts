@@ -9,7 +9,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { openAnewText } from '../../../words/file-names.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
-import { inOwnDirection } from '../../../words/isolate.ts';
+import { inOwnDirection, isolate } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { hideNotice, showPassingNotice } from '../../ground/layout/index.ts';
 import { isOpen, openPlaceKeys, place } from '../../ground/place/index.ts';
@@ -135,7 +135,7 @@ async function settle(answer: WorkUndone) {
 function offerToTakeBack(undoId: string, path: string) {
   const { agentId, conversationId } = openPlaceKeys();
   showPassingNotice(UNDONE, {
-    title: () => t('activity_undone'),
+    title: () => `${t('activity_undone')} · ${isolate(nameIn(path) ?? '')}`,
     body: () => inOwnDirection(path),
     tone: 'info',
     compact: true,
