@@ -112,3 +112,25 @@ test('messages that are accepted late stay in their conversations, also if their
   await expect.poll(() => thread.innerText()).toContain('One more');
   acceptLast();
 }, 90_000);
+
+test('a page that is reloaded while it sends gives back only the text that didn’t arrive', async () => {
+  const { site, platform } = await openSite();
+  const start = 'POST /api/agents/{agent}/chat/start';
+  const box = site.locator('#cmd textarea');
+  const sendAndReload = async (agent: string, words: string, answer?: { cut: true }) => {
+    const goOn = holdNext({ platform }, start, answer);
+    const before = platform.requests(start).length;
+    await card(site, agent).click();
+    await box.fill(words);
+    await site.keyboard.press('Enter');
+    await expect.poll(() => platform.requests(start).length).toBe(before + 1);
+    await Promise.all([site.waitForEvent('load'), site.evaluate('void setTimeout(() => location.reload())')]);
+    goOn();
+    await loaded(site);
+    await card(site, agent).click();
+  };
+  await sendAndReload('agent-school-5', 'Order the flour');
+  await expect.poll(() => box.inputValue()).toBe('');
+  await sendAndReload('agent-school-4', 'Order the rye', { cut: true });
+  await expect.poll(() => box.inputValue(), { timeout: 30_000 }).toBe('Order the rye');
+}, 90_000);

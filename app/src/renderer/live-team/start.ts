@@ -60,7 +60,7 @@ import { onDataChanged } from './missions/passive.ts';
 import { playCommandsWith } from './missions/sending.ts';
 import { convLocal, DEMO, desktop, FIXTURE, IS_LOCAL } from './page/environment.ts';
 import { Live } from './page/routes.ts';
-import { goLogin, HttpError, readyToken } from './page/platform-access.ts';
+import { endCallsWithPage, goLogin, HttpError, readyToken } from './page/platform-access.ts';
 import { bindWall } from './team-view/by-hand.ts';
 import { buildTeamView, LISTED_BELOW, resizeTeamView } from './team-view/index.ts';
 import { flashWall } from './team-view/flash.ts';
@@ -85,6 +85,7 @@ const demo = DEMO ? import('./demo/demo.ts') : undefined;
 const frameScene = (agentId: string) => (shownView() === 'map' ? focusSubtree(agentKey(agentId)) : undefined);
 
 async function boot() {
+  endCallsWithPage();
   startClickGuard();
   startRowNames();
   startDateFields();

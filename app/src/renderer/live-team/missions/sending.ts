@@ -31,6 +31,7 @@ import {
   type MissionOptions,
 } from './missions.ts';
 import { setMissionTicker } from './mission-tools.ts';
+import { forgetUnheard, noteUnheard } from './unheard-messages.ts';
 
 /** True once the command is accepted, else the error to show, which is empty if the sign-in page is about to open. */
 export type Sent = true | { error: string };
@@ -79,7 +80,8 @@ export const sendCommandNow = (agentId: string, text: string, options: SendOptio
 
 function send(agentId: string, rules: SendingRules, text: string, options: SendOptions): Promise<Sent> {
   const { files, typed = text, id = crypto.randomUUID() } = options;
-  if (!isHandedOver()) return fromHere(agentId, rules, typed, () => start(agentId, rules, text, options));
+  if (!isHandedOver())
+    return fromHere(agentId, rules, { id, typed }, (leaves) => start(agentId, rules, text, options, leaves));
   const ended = handOver(agentId, rules, {
     ...{ id, body: startBody(text, files), written: typed },
     files: files?.files && filesToGo(files.files),
@@ -91,10 +93,10 @@ function send(agentId: string, rules: SendingRules, text: string, options: SendO
 export function sendCommandWhen(agentId: string, rules: SendingRules, later: LaterCommand): Promise<Sent> {
   const { id, ready, written, files, conversation } = later;
   if (!isHandedOver()) {
-    return fromHere(agentId, rules, written, async () => {
+    return fromHere(agentId, rules, { id, typed: written }, async (leaves) => {
       const message = await ready;
       if (!message?.text) return { error: '' };
-      return start(agentId, rules, message.text, { ...message, files: message, conversation });
+      return start(agentId, rules, message.text, { ...message, files: message, conversation }, leaves);
     });
   }
   const ended = handOver(agentId, rules, { id, body: startBody(''), written, files: filesToGo(files) });
@@ -115,16 +117,30 @@ export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Pro
 /** By agent: a promise that is fulfilled when all messages to this agent were sent. It never rejects. */
 const SENDQ = new Map<string, Promise<unknown>>();
 
-/** Sends from this page. The queue may be long, so the text is stored until it is sent, in case the owner quits. */
+/** Called when a message leaves, with its whole text and the id of its conversation. */
+type Leaves = (text: string, conversation: string) => void;
+
+/**
+ * Sends from this page. The text is stored until the platform has answered, in case the page is closed: first as a
+ * draft, since the queue may be long, and from the moment in which it leaves as a message that may have arrived.
+ */
 function fromHere(
   agentId: string,
   { waitsForEarlier }: SendingRules,
-  typed: string,
-  go: () => Promise<Sent>,
+  { id, typed }: { id: string; typed: string },
+  go: (leaves: Leaves) => Promise<Sent>,
 ): Promise<Sent> {
   const letGo = S.drafts.keepWhileSending(agentId, typed);
+  const goNow = () =>
+    go((text, conversation) => {
+      noteUnheard({ id, agentId, conversation, text, written: typed, at: Date.now() });
+      letGo();
+    });
   const before = waitsForEarlier ? SENDQ.get(agentId) : undefined;
-  const sent = (before ? before.then(go) : go()).finally(letGo);
+  const sent = (before ? before.then(goNow) : goNow()).finally(() => {
+    letGo();
+    forgetUnheard(id);
+  });
   if (waitsForEarlier) {
     SENDQ.set(
       agentId,
@@ -140,12 +156,14 @@ async function start(
   { useConv }: SendingRules,
   text: string,
   options: SendOptions,
+  leaves: Leaves,
 ): Promise<Sent> {
   const mode = DEMO ? 'demo' : FIXTURE ? 'replay' : 'live';
   const mission = newMission(agentId, text, mode, options);
   const { files, conversation = { id: '', isNew: !useConv } } = options;
   if (mode === 'live') {
     if (!conversation.id && !conversation.isNew) conversation.id = await convLookup(agentId);
+    leaves(text, conversation.id);
     return answered(mission, conversation, Live.start(agentId, text, conversation.id, files));
   }
   if (FIXTURE) commandAccepted.tell({ agentId, conversation });

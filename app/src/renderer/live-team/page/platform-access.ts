@@ -70,12 +70,20 @@ let heldToken = '';
 let redirecting = false;
 let businessFallback = false;
 let sessionTokenCall: Promise<string> | undefined;
+/** True once the page is being closed or reloaded. */
+let isPageOver = false;
 
 const getToken = () => (desktop ? heldToken : (storedChoice(TOKEN_KEY) ?? heldToken));
 
 function keepToken(token: string) {
   heldToken = token;
   if (!desktop) storeChoice(TOKEN_KEY, token || null);
+}
+
+/** The browser cuts off the calls of a page that ends. This isn't their result, so from then on no call fails. */
+export function endCallsWithPage() {
+  addEventListener('pagehide', () => (isPageOver = true));
+  addEventListener('pageshow', () => (isPageOver = false));
 }
 
 /** Gets a token for the signed-in session. Empty if the platform refuses the token; any other failure throws. */
@@ -268,6 +276,7 @@ async function exchange(
     const isKnown = answer.status === 200 && text === known;
     return { status: answer.status, text, value: isKnown ? UNCHANGED : parsed(text) };
   } catch {
+    if (isPageOver) await new Promise(() => {});
     if (letGo?.aborted) return { status: 0, text: '', value: LET_GO };
     throw new HttpError(0, isChange && globalThis.navigator?.onLine ? t('noAnswer') : '');
   }

@@ -61,8 +61,8 @@ export const Live = {
     ask(`${agentPath(id)}/runs/${enc(run)}/context-ack`, { conversation_id, message_id }, 30_000),
   events: (id: string, run: string, after: string) =>
     api(`${agentPath(id)}/runs/${enc(run)}/events?${after ? `after_id=${enc(after)}&` : ''}limit=100`),
-  messages: (id: string, conversation: string) =>
-    api(`${agentPath(id)}/conversations/${enc(conversation)}/messages?limit=20`),
+  messages: (id: string, conversation: string, options?: CallOptions) =>
+    api(`${agentPath(id)}/conversations/${enc(conversation)}/messages?limit=20`, options),
   approvals: (limit: number, agentId = '') =>
     api(
       `/api/agents/approvals?status=pending&limit=${limit}${agentId && `&agent_id=${enc(agentId)}`}&lang=${enc(LANG)}`,
@@ -92,5 +92,6 @@ export const Live = {
   dismissAccess: (id: string, request: string) =>
     post(`${agentPath(id)}/action-requests/${enc(request)}/dismiss`, {}, 30_000),
   instances: (provider: string) => api(`/api/connections/instances?provider=${enc(provider)}`),
-  conversations: (id: string) => api(`${agentPath(id)}/conversations?limit=20`),
+  conversations: (id: string, options?: CallOptions) =>
+    api(`${agentPath(id)}/conversations?limit=20`, options),
 };

@@ -5,17 +5,41 @@ import type { Mission } from '../live-model/mission-records.ts';
 import { S } from '../live-model/store.ts';
 import { hearEnds, takeBack } from '../missions/hand-over.ts';
 import { dropMission, newMission } from '../missions/missions.ts';
+import { forgetUnheard, unheardMessages, whereArrived, type Unheard } from '../missions/unheard-messages.ts';
 import { follow, refusalOf } from '../missions/sending.ts';
 import { openBusiness } from '../page/platform-access.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { keepDraft } from './drafts.ts';
 import { attBack } from './message-files.ts';
+import { onTheWay, onTheWayChanged } from './submit.ts';
 
 const missions = new Map<string, Mission>();
 
 /** Starts to follow the messages that were sent before this page was loaded. Call once the agents are loaded. */
-export const hearOfEarlier = () => hearEnds((outcome) => void hear(outcome));
+export function hearOfEarlier() {
+  hearEnds((outcome) => void hear(outcome));
+  for (const message of unheardMessages()) if (S.byId.has(message.agentId)) void lookFor(message);
+}
+
+/** Shows a message as on its way until it is known whether it arrived. */
+async function lookFor(message: Unheard) {
+  const { id, agentId, text, written } = message;
+  const conversation = { id: message.conversation, isNew: !message.conversation };
+  const shown = { id, agentId, text, isQueued: false, conversation };
+  onTheWay.add(shown);
+  const found = await whereArrived(message);
+  onTheWay.delete(shown);
+  if (found) {
+    Object.assign(conversation, { id: found, isNew: false });
+    if (!S.conv.has(agentId)) S.conv.set(agentId, found);
+  } else {
+    keepDraft(agentId, id, written);
+    tellOnce(t(found === '' ? 'notSent' : 'noAnswer'));
+  }
+  forgetUnheard(id);
+  onTheWayChanged.tell(shown);
+}
 
 async function hear(outcome: TeamOutcome) {
   const { id, business, agentId, written, files, status, data } = outcome;
