@@ -3,8 +3,8 @@ import { themeKey } from '../../shared/own-origin.ts';
 import { applyTheme, chosenTheme, prefersLight } from './theme-marks.ts';
 
 applyTheme();
-// the first one takes 12 ms, and the page's own script is still loading now
-new Intl.DateTimeFormat();
+// a page's first date format takes 12 ms; here it delays nothing, since the page's own script is still loading
+if (document.currentScript?.dataset.showsTimes !== undefined) new Intl.DateTimeFormat();
 prefersLight().addEventListener('change', () => {
   if (chosenTheme() === 'system') applyTheme();
 });
