@@ -15,7 +15,7 @@ async function ask(app: PracticeApp, words: string) {
   await app.page.keyboard.press('Enter');
 }
 
-/** `atEachSize` also runs after each change of language, which reloads the screen and closes its enlarged part. */
+/** A scene that presses `button` again if the part that it opens is closed: a change of language reloads the screen. */
 const reopening = (name: string, begin: (app: PracticeApp) => Promise<unknown>, button?: string): Scene => ({
   name,
   prepare: begin,

@@ -4,8 +4,8 @@ import { createHash } from 'node:crypto';
 import { readingStream, readSmallFile, stat } from './exact-names.ts';
 
 /**
- * A file up to this size is read whole, which takes a third of the time of reading it in pieces. Only the content of such
- * files is compared where that isn't needed for certain.
+ * A file up to this size is read whole, which takes a third of the time of reading it in pieces. Where size and time
+ * mostly tell whether a file has changed, only files up to this size are compared by content too.
  */
 export const SMALL = 64 * 1024;
 

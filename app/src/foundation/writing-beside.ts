@@ -31,11 +31,15 @@ const MOST_TRIES = 5;
 /** The clock by which the system notes a file's change may be this much behind. */
 const CLOCK_STEP_MS = 20;
 /**
- * What a command writes that somebody types in a terminal is only counted when it ends. One that runs for longer than
- * this is followed itself by then.
+ * What a short program has written, such as a command that somebody types in a terminal, is added to the count of the
+ * program that started it only when it ends. So it may have been written up to this long before. Programs that run for
+ * longer are followed themselves.
  */
 const HELPER_MS = 10_000;
-/** Within this time the system writes a changed page to the disk. Until then it doesn't count further changes of the page. */
+/**
+ * Within this time the system writes a changed part of a file (a page) to the disk. Until then it doesn't count further
+ * changes to the same page as written.
+ */
 const UNWRITTEN_MS = 60_000;
 
 /** From one time to another, on the clock of `performance.now()`. */
@@ -252,7 +256,8 @@ export async function watchWriting(
         if (overlaps(copiesUncounted && found ? wrote : saved, change)) return true;
         const now = change.found;
         const isSame = now && (last.madeAt ? now.birthtimeMs === last.madeAt : now.birthtimeMs < since);
-        // something was perhaps written into a page that was counted before; a file that is written anew has new pages
+        // a second change to the same page isn't counted as written to a disk (see `UNWRITTEN_MS`), so here any writing
+        // counts. Not for a file that was replaced since: it has new pages
         if (isSame && change.from - last.until < UNWRITTEN_MS && overlaps(wrote, change)) return true;
         if (now) last = { until: change.until, madeAt: now.birthtimeMs };
       }

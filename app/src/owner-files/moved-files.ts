@@ -74,7 +74,7 @@ export async function keepMovedVersions(
   const taken = staying.length ? files.filter(({ does, yours }) => does !== 'recreate' && !yours) : [];
   const present = new Map(taken.map((file) => [join(folder, file.rel), file]));
   const placesOf = await sameContentAmong([...present.keys()], digestOf);
-  // the list grows meanwhile: if letters or scans were numbered anew, each stands in the place of another one
+  // `stays` adds to this list during the loop: if letters were numbered anew, each has the name of the next one
   for (const copy of staying) {
     for (const place of await placesOf(copy)) {
       const file = present.get(place)!;
@@ -184,17 +184,19 @@ export async function keepNewNames(
   for (const file of made) {
     const alike = await copiesOf(join(folder, file.rel));
     const sameName = alike.findIndex((copy) => basename(copies.get(copy)!.rel) === basename(file.rel));
-    // each old file is taken only once: in a sound project, hundreds may hold the same silence
+    // each old file counts for one new file only: in an audio project, hundreds of files may hold the same silence
     const [copy = ''] = alike.splice(Math.max(0, sameName), 1);
     const old = copies.get(copy);
-    // without an old file, this may be a picture that was made smaller, for example, or a document in another format
+    // even if no old file has the same content, an agent may have made this one from an old file: a smaller picture,
+    // for example, or the document in another format
     renamed.push({ from: old?.rel ?? '', to: file.rel, files: old ? [old, file] : [file] });
   }
   for (const { files } of await namedAnew(renamed, staying.map(versionsOf), folder))
     for (const file of files) file.yours = 'maybe';
   const movedToo = made.flatMap((file) => (file.yours ? [] : { to: file.rel, file }));
   const documents = staying.flatMap(({ rel, does }) => (does === 'remove' ? join(folder, rel) : []));
-  // the old document comes back too, so its pictures do as well
+  // an agent's copies of the pictures stay beside the owner's new document. The first pictures aren't marked: they come
+  // back for the old document, which comes back too
   for (const { file } of await calledBeside(movedToo, documents, folder)) file.yours = 'maybe';
 }
 

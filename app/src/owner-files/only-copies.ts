@@ -128,8 +128,8 @@ export async function mayHold(place: string, gone: string[], isByAgent: boolean)
 }
 
 /**
- * The lines of a file, or the rows of a database, that are gone from it. Those in `moved` haven't got another form in the
- * file itself.
+ * The lines of a file, or the rows of a database, that are gone from it. `moved` leaves out those that are still there
+ * in another form, such as a task that is marked as done.
  */
 async function linesGoneFrom(file: TwoVersions, shortest: number) {
   const { present, saved } = file;

@@ -1,4 +1,7 @@
-/** Files that programs have open while an agent's program works beside them. They get second names meanwhile. */
+/**
+ * Protects files that programs have open while an agent's command runs in the same folder. Each gets a second name, a
+ * hard link: if the command deletes the file, what the program still writes into it isn't lost. See `held-files.ts`.
+ */
 import { dirname, join } from 'node:path';
 import { lstat, mkdir } from '../foundation/exact-names.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
@@ -14,8 +17,8 @@ import { noteChanges, stateNow, type FileChange, type Renewed } from './step-cha
 import type { Watched } from './watched-folder.ts';
 
 /**
- * How many of the files that other accounts' programs may write are looked after if they are no databases. A list to which
- * a server adds lines is among the latest.
+ * Files that other accounts' programs may write are protected only if they are databases or among this many that were
+ * changed last. A server's log is among these, since the server keeps adding lines to it.
  */
 export const MOST_SHARED = 100;
 
@@ -97,7 +100,10 @@ async function noteRenewed(folder: string, point: string, files: Renewed[]) {
   if (renewed.length) await noteChanges({ folder, owner_id: '', conversation_id: '', renewed, files: [] });
 }
 
-/** Open files that were deleted, or from which programs are cut off, with the second names of what these still write. */
+/**
+ * Open files that an agent's command has deleted, or replaced while programs go on writing into the old file. Each with
+ * the second name by which the old file still exists.
+ */
 export async function unlinkedAmong(
   { folder, held }: Watched,
   changes: FileChange[],

@@ -364,8 +364,9 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
 }
 
 /**
- * How many of the changes lead to the file that an agent has put in the place of a database below its program, if only the
- * journal has changed since. That is still the journal of the database that the program has open; else 0.
+ * An agent may have replaced a database while a program had it open. The program then goes on writing into the journal
+ * of the old database. If nothing else has changed since, returns how many of the changes came up to that replacement;
+ * else 0.
  */
 async function countUntilCutOff(changes: Change[], place: string, ctimeMs: number): Promise<number> {
   const last = changes.findLastIndex(({ replacedAt }) => replacedAt);

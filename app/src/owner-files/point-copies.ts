@@ -87,8 +87,8 @@ export function addFiles(id: string, added: SurveyedFile[]): Promise<unknown> {
 }
 
 /**
- * Lets a restore point be restored that holds no file itself, once an agent has deleted such a file below its program: the
- * app still has it.
+ * Call this when an agent has deleted a file that a program has open, and the app still has it by a second name. A
+ * restore point that holds no files itself can then be restored too, to bring this file back.
  */
 export async function coverHeld(id: string, rel: string) {
   const { covered, excluded = [] } = (await readPoint(id)) ?? {};

@@ -139,7 +139,7 @@ export function laterCopy(id: string): string {
   return join(home, id, 'later', randomUUID());
 }
 
-/** When a program last wrote into a file that an agent had deleted below it, as far as this restore point keeps such. */
+/** When a program last wrote into a file that an agent had deleted while it was open; 0 if this point has none. */
 export async function lastWrittenInto(id: string): Promise<number> {
   const folder = join(home, id, 'later');
   const names = await entriesOf(folder).catch(() => []);

@@ -160,7 +160,7 @@ export async function putBack(
     refuseClosable(way);
     const isListed = differs.has(rel);
     const how = { copy: copyOf(rel), undoCopy, mode: ownModes.get(rel), inheritsList, isListed };
-    if (way) await restoreBelowProgram(target, rel, { ...how, isDatabase: way === 'database' });
+    if (way) await restoreOpenFile(target, rel, { ...how, isDatabase: way === 'database' });
     const hasComeBack = way || (await restoreFile(target, rel, how));
     if (hasComeBack || isListed) done.came_back++;
     done.restored++;
@@ -341,7 +341,7 @@ async function restoreFile(
 }
 
 /** Overwrites a file that a program has open; the program goes on with the saved content. */
-async function restoreBelowProgram(
+async function restoreOpenFile(
   { point, folder }: Restorable,
   rel: string,
   { copy, isDatabase, undoCopy, mode }: HowBack & { isDatabase: boolean },

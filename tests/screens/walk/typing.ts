@@ -13,7 +13,7 @@ interface Typing {
   box: string;
   /** Records are edited inside their rows. New fields then show that an editor is open: the controls don't change. */
   editsInRows?: boolean;
-  /** The answer when opening another view asks about unfinished work: stay with the work, or else go on. */
+  /** Opening another view asks about unfinished work. Says whether the test then answers to stay or to go on. */
   asksFirst?: 'and stays' | 'and goes';
   /** Leaves choices as they are, since each further tab would then ask whether to discard them. */
   onlyTypes?: boolean;
