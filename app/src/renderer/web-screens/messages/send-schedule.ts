@@ -20,8 +20,8 @@ export interface SequenceStep {
  * When a campaign's messages go out, with all times as typed, in the campaign's time zone. For a new field, the
  * compiler asks for a default and for the code that sends it. `departure-times.ts` calculates with these times. In
  * `campaigns/`, `timing.tsx` sets them, `steps.ts` checks them, and `leavingSummary` explains them before the owner
- * confirms. In `outreach/sends/`, `campaign-records.ts` reads them, and `send-card.tsx` and `campaign-details.tsx` show
- * them.
+ * confirms. In `outreach/sends/`, `campaign-records.ts` reads them, `send-card.tsx` and `campaign-details.tsx` show
+ * them, and `resuming.ts` checks whether they have passed. The practice platform has them in `outreach/sends/` too.
  */
 export interface SendTimes {
   /** "immediate", "scheduled", "sequence", "spread" or "window". */
