@@ -1,5 +1,5 @@
 // The panel for monthly caps of the business and each agent, and for the percentage at which the owner is warned.
-import './spending.css';
+import './credits-and-budgets.css';
 import type { Budgets } from '../../../../shared/records/panel.ts';
 import type { Values } from '../../../controls/kept-fields.ts';
 import { panelForm } from '../../../controls/panel-form.ts';

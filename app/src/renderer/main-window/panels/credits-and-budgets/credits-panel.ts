@@ -1,5 +1,5 @@
 // The panel with the remaining credits, and how many each agent has used. Amounts of money aren't shown.
-import './spending.css';
+import './credits-and-budgets.css';
 import type { SpendLog } from '../../../../shared/records/panel.ts';
 import { meter } from '../../../controls/meter.ts';
 import { panelCard } from '../../../controls/panel-card.ts';
