@@ -186,7 +186,7 @@ test('the notice bar names waiting approval cards, also after a reload, and an a
   await focusedCard(app);
   await page.locator('#notice-bar').waitFor({ state: 'hidden' });
   await page.locator(`[data-agent=${ben}].is-waiting`).waitFor();
-  await page.locator('#btn-inbox').click();
+  await page.locator('#btn-waiting').click();
   await page.locator('#workspace #notice-bar').waitFor();
   await page.locator('#btn-workspace-back').click();
   await page.locator('#notice-bar').waitFor({ state: 'hidden' });

@@ -94,7 +94,7 @@ test('an answer in the waiting list is sent even if the owner leaves before its 
   await write(app, '#question');
   await page.getByRole('button', { name: 'North mill' }).waitFor();
   await openAgent(app, 'agent-maya');
-  await page.locator('#btn-inbox').click();
+  await page.locator('#btn-waiting').click();
   slow(app, 'GET /api/agents/{agent}/conversations/{conversation}/messages', 2000);
   await page.locator('.waiting-question').getByRole('button', { name: 'North mill' }).click();
   await openAgent(app, 'agent-maya');

@@ -19,7 +19,7 @@ async function openBusyList() {
   const ready = platform.addReadyWaiting();
   const app = await openApp({ platform, env: quickBeats });
   await app.page.locator('#messages .msg').first().waitFor();
-  await app.text('#inbox-count').toBe('8');
+  await app.text('#waiting-count').toBe('8');
   await openList(app);
   const item = (hasText: string) => app.page.locator('.waiting-item', { hasText });
   return { app, ready, item, page: app.page, platform };
@@ -36,7 +36,7 @@ test('everything that waits is counted and listed without waiting for a regular 
   const app = await sharedApp();
   const { page, platform } = app;
   await openFullList(app);
-  await app.text('#inbox-count').toBe('8');
+  await app.text('#waiting-count').toBe('8');
   await app.text('#agent-list [data-agent="agent-ben"]').toContain('Approval needed');
   await app.texts('.waiting-question .waiting-who').toEqual(['Omar', 'Maya · Clara']);
   await app.texts('.access-agents button').toEqual(['נועה', 'Ben', 'Iris']);
@@ -58,15 +58,15 @@ test('everything that waits is counted and listed without waiting for a regular 
     await showsConversation(app, task);
   }
   await press(page.locator('.platform-approval'), 'Reject');
-  await app.text('#inbox-count').toBe('7');
+  await app.text('#waiting-count').toBe('7');
 
   await openList(app);
   await app.texts('.waiting-approval .waiting-who').toEqual(['Iris']);
   platform.queueAction({ kind: 'clipboard_read', agent_id: 'agent-clara', agent_name: 'Clara' });
   await app.text('.waiting-list > :first-child').toContain('Clara');
-  await app.text('#inbox-count').toBe('8');
+  await app.text('#waiting-count').toBe('8');
   await page.locator('#btn-nav').click();
-  await app.text('#nav-inbox-count').toBe('8');
+  await app.text('#nav-waiting-count').toBe('8');
   await page.keyboard.press('Escape');
   await page.locator('.waiting-local .waiting-row').click();
   await page.locator('.local-card').waitFor();
@@ -98,7 +98,7 @@ test('a slow decision is sent once even if the list changes meanwhile, and an an
   // lists that were read before the decision still arrive after it
   const stale = await app.qv2.listApprovals();
   letDecisionEnd();
-  await app.text('#inbox-count').toBe('7');
+  await app.text('#waiting-count').toBe('7');
   app.tellWindow('approvals:changed', { count: 2, approvals: stale.approvals ?? [] });
   await focused(app).toContain('standing order');
   await expect.poll(() => item('Valley mill').count()).toBe(0);
@@ -115,7 +115,7 @@ test('a slow decision is sent once even if the list changes meanwhile, and an an
     conversation_id: ready.mission.conversationId,
     metadata: { team_mission_input_request_id: expect.stringMatching(/./) },
   });
-  await app.text('#inbox-count').toBe('6');
+  await app.text('#waiting-count').toBe('6');
 });
 
 test('a failing platform removes no row, and another business looks empty only once its list was read', async () => {
@@ -132,11 +132,11 @@ test('a failing platform removes no row, and another business looks empty only o
   await page.locator('#btn-workspace-refresh').click();
   await beats(app);
   await expect.poll(() => page.locator('.waiting-item').count()).toBe(5);
-  await app.text('#inbox-count').toBe('8');
+  await app.text('#waiting-count').toBe('8');
 
   await switchTo(app, 'Levi Garden Design');
   await app.text('#chat-title').toContain('Ruth');
-  await app.text('#inbox-count').toBe('');
+  await app.text('#waiting-count').toBe('');
   await openList(app);
   await page.locator('.waiting-list .fail-note').waitFor();
 
@@ -177,7 +177,7 @@ test('one sign-in serves all agents that asked for it, survives a reload, and is
   await page.locator('#messages .msg').first().waitFor();
   await openList(app);
   await press(card, 'Share with 3 agents');
-  await app.text('#inbox-count').toBe('5');
+  await app.text('#waiting-count').toBe('5');
   const { agent_ids } = await app.qv2.instanceGrants(account);
   expect(agent_ids).toEqual(ready.calendar.map(({ agentId }) => agentId));
 
@@ -198,7 +198,7 @@ test('if “Deny all” fails for some agents, the next try includes only those'
 
   await card.getByRole('button', { name: 'Deny' }).press('Enter');
   await app.text(':focus').toBe('Show older requests (1)');
-  await app.text('#inbox-count').toBe('5');
+  await app.text('#waiting-count').toBe('5');
   const asked = platform.requests(dismissals).map(({ path }) => path.split('/')[5]);
   expect(asked).toEqual([...calendar, calendar[1]].map(({ id }) => id));
 });

@@ -26,7 +26,7 @@ export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp({ platform, env: quickBeats });
   try {
     await app.page.locator('#messages .start').waitFor();
-    await app.page.locator('#inbox-count', { hasText: '60' }).waitFor();
+    await app.page.locator('#waiting-count', { hasText: '60' }).waitFor();
     const openings = [];
     for (let round = 0; round < 11; round++) openings.push(await framesUntilPainted(app));
     return [
@@ -51,7 +51,7 @@ export async function measure(): Promise<Figure[]> {
 
 /** From the click to the end of the first frame that shows the panel. */
 async function framesUntilPainted({ page }: PracticeApp) {
-  const frames = await framesAfterClick(page, '#btn-inbox');
+  const frames = await framesAfterClick(page, '#btn-waiting');
   await page.locator('.waiting-item').nth(59).waitFor({ state: 'attached' });
   await page.locator('#btn-workspace-back').click();
   return frames;

@@ -28,7 +28,7 @@ test.skipIf(!hasPracticeDesktop)(
     await expect
       .poll(async () => JSON.stringify(await desktop.tray.read('ToolTip')))
       .toContain('2 waiting for you');
-    await app.text('#inbox-count').toBe('2');
+    await app.text('#waiting-count').toBe('2');
     await desktop.tray.choose('Waiting for you');
     await app.texts('.waiting-gist').toEqual([expect.stringContaining('Maya'), 'Pay the **flour** bill']);
     shown[0]?.click();

@@ -19,7 +19,7 @@ test.each(screens)('what was typed in %s is there after a look elsewhere', LONG,
 });
 
 const panels = [
-  'btn-inbox',
+  'btn-waiting',
   'btn-mailbox',
   'btn-tasks',
   'btn-triggers',

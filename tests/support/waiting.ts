@@ -6,7 +6,7 @@ import { until } from './until.ts';
 export const quickBeats = { QV_DESKTOP_WATCH_MS: '200' };
 
 export async function openList({ page }: Pick<PracticeApp, 'page'>) {
-  await page.locator('#btn-inbox').click();
+  await page.locator('#btn-waiting').click();
   await page.locator('.waiting-list > :not(.load-note)').first().waitFor();
 }
 

@@ -7,7 +7,7 @@ import type { PracticeApp } from './practice-app.ts';
 type App = Pick<PracticeApp, 'page' | 'tellWindow'>;
 
 export const panels: DestinationId[] = [
-  'btn-inbox',
+  'btn-waiting',
   'btn-tasks',
   'btn-triggers',
   'btn-flows',

@@ -36,8 +36,7 @@ const advanced: typeof row = (...given) => ({ ...row(...given), advanced: true }
 /** The rows of the "···" menu, in order. The palette lists these rows too. */
 const menu = {
   nav_group_work: {
-    // "btn-inbox" is the bell with waiting requests; the owner's mail is "btn-mailbox"
-    'btn-inbox': row('bell', 'waiting_title', 'nav_desc_waiting', { palette: [8, 'approvals'] }),
+    'btn-waiting': row('bell', 'waiting_title', 'nav_desc_waiting', { palette: [8, 'approvals'] }),
     'btn-tasks': row('clock', 'background_tasks', 'nav_desc_tasks'),
     'btn-time-clock': row('clock', 'time_clock_title', 'nav_desc_time_clock'),
     'btn-outreach': row('send', 'outreach_title', 'nav_desc_outreach'),

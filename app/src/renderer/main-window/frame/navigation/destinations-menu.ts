@@ -49,7 +49,7 @@ export function closeNavMenu() {
 function setNavLabel(titleKey: WordKey | '') {
   localize($('nav-label'), () => t(titleKey || 'nav_menu_label'));
   trigger().classList.toggle('has-destination', titleKey !== '');
-  $('btn-inbox').ariaCurrent = titleKey === 'waiting_title' ? 'page' : null;
+  $('btn-waiting').ariaCurrent = titleKey === 'waiting_title' ? 'page' : null;
 }
 
 function fillMenu() {
@@ -130,7 +130,7 @@ function navRow({ id, icon, label, about }: DestinationRow) {
     iconEl(icon, 16),
     el('span', 'row-words', () => t(label)),
   );
-  if (id === 'btn-inbox') row.append(menuCount());
+  if (id === 'btn-waiting') row.append(menuCount());
   // uses `title`, because our own tooltip would cover the next row while the owner moves by arrow keys
   return localize(row, () => t(about), 'title');
 }

@@ -8,14 +8,14 @@ let waiting = 0;
 
 export function showWaitingCount(count: number) {
   waiting = count;
-  $('inbox-count').textContent = shortCount(count);
-  const inMenu = document.getElementById('nav-inbox-count');
+  $('waiting-count').textContent = shortCount(count);
+  const inMenu = document.getElementById('nav-waiting-count');
   if (inMenu) inMenu.textContent = countText();
 }
 
 export function menuCount(): HTMLElement {
   const count = el('span', 'waiting-count', countText());
-  count.id = 'nav-inbox-count';
+  count.id = 'nav-waiting-count';
   return count;
 }
 

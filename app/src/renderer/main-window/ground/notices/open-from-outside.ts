@@ -39,7 +39,7 @@ export function startOpeningFromOutside(places: Places) {
   qv2.onOpenInBusiness((way) => open(() => places.goTo(way)));
   qv2.onOpenApproval((approval) => open(() => places.revealApproval(approval)));
   qv2.onApprovalReveal((asker) => open(() => places.revealLocalCard(asker)));
-  qv2.onOpenWaiting(() => open(() => destinations.go('btn-inbox')));
+  qv2.onOpenWaiting(() => open(() => destinations.go('btn-waiting')));
   qv2.onOpenPermissions(() => open(() => destinations.go('btn-permissions')));
   qv2.onOpenDiagnostics(() => open(() => destinations.go('btn-diagnostics')));
   qv2.onOpenUpdates(() => open(places.openUpdates));

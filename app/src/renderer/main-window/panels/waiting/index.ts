@@ -15,7 +15,7 @@ const list = late(
 export function startWaiting({ showCount }: { showCount(count: number): void }) {
   startWhatWaits();
   onWaiting(() => showCount(waitingTotal()));
-  destinations.offer('btn-inbox', () => list.open((it) => it.openWaiting()));
+  destinations.offer('btn-waiting', () => list.open((it) => it.openWaiting()));
   VIEW_REFRESH.waiting_title = () => list.open((it) => it.refreshWaiting());
   loadAtIdle(list);
 }
