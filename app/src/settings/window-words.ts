@@ -7,6 +7,7 @@ const others = [
   'agent',
   'copy',
   'diagnostics',
+  'err_disk_full',
   'perm_allow_once',
   'perm_changed_since',
   'perm_deny',

@@ -37,7 +37,8 @@ function onReturn() {
 }
 
 function onPaused(why: PauseNotice) {
-  notify(tm('notify_capture'), tm(`notify_capture_${why}`), () => tellWindow('switching:show'));
+  const reason = tm(why === 'full' ? 'err_disk_full' : `notify_capture_${why}`);
+  notify(tm('notify_capture'), reason, () => tellWindow('switching:show'));
 }
 
 function onReady(application: string) {
