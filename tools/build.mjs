@@ -101,7 +101,7 @@ export async function build() {
   clearOldFiles();
 }
 
-/** Files of earlier builds stay for an hour: journeys of another command may still load them. */
+/** Deletes files of earlier builds that are over an hour old. Tests that still run may load the newer ones. */
 function clearOldFiles() {
   const hourAgo = Date.now() - 60 * 60_000;
   for (const entry of readdirSync(buildFolder, { recursive: true, withFileTypes: true })) {

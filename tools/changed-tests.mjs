@@ -45,7 +45,7 @@ const alsoNamed = {
   wizard: ['team-structure'],
 };
 
-/** This journey runs if the changed code has no journeys of its own. The app starts, and an agent answers. */
+/** This journey runs if the changed code has none of its own. It checks that the app starts and an agent answers. */
 const mainRoad = 'tests/chat/chat.journey.ts';
 
 const isUnitTest = (file) => /\.test\.tsx?$/.test(file);

@@ -33,7 +33,7 @@ export function twoStepOf(email: string) {
     address: totp.toString(),
     secret: secret.base32,
     currentCode: () => totp.generate(),
-    /** Accepts the code of the previous, the current or the next half minute, but none twice. */
+    /** Accepts the code of the previous, the current or the next half minute. Each code works only once. */
     takeCode(code: string) {
       countWrong();
       const delta = totp.validate({ token: code, window: 1 });

@@ -1,4 +1,5 @@
-// The right to edit an owner's apps from a chat. Holders can pass it on; revoking it also revokes what they passed.
+// The right to edit an owner's apps from a chat. Holders can pass it on. If a right is revoked, so are all rights that
+// its holder has passed on.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';

@@ -10,7 +10,7 @@ export function versionRoutes(contentsOf: (call: Call) => Contents) {
 
   const controls = {
     allowRestoring: (isAllowed: boolean) => void (mayRestore = isAllowed),
-    /** From now on, each app whose versions are read gets at least `count` of them. */
+    /** From now on, every app has at least `count` versions. Missing ones are added when its list is read. */
     holdVersions: (count: number) => void (more = count),
   };
 

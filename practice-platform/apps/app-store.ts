@@ -91,7 +91,7 @@ const gardenApps = (owner_id: string): App[] =>
 
 export type AppStore = ReturnType<typeof openAppStore>;
 
-/** An app of the calling owner, or one that is in the owner's lists. For routes that use the session. */
+/** Finds an app by its id. Refuses apps that are neither the caller's own nor in one of the caller's lists. */
 export function ownApp({ accountOf }: Accounts, { appsOf, allApps }: AppStore, call: Call, id?: string): App {
   const { id: ownerId } = accountOf(call);
   const app = allApps().find((one) => one.id === id);
@@ -108,7 +108,7 @@ export function openAppStore() {
     ['owner-dana business-garden', gardenApps('owner-dana')],
   ]);
   return {
-    /** The stored list itself, so changes to it last. */
+    /** The stored list itself, not a copy: changes to it are kept. */
     appsOf(ownerId: string, businessId = ''): App[] {
       const key = `${ownerId} ${['', 'default'].includes(businessId) ? 'business-bakery' : businessId}`;
       const list = lists.get(key) ?? [];

@@ -6,7 +6,8 @@ import type { Routes } from '../server/routes.ts';
 const SITE = '/practice/avatars/website';
 
 /**
- * What an avatar's embed code needs: an element with attributes, a method and events. It reports calls to the platform.
+ * Defines the element that an avatar's embed code uses, with its attributes, method and events. The element reports
+ * calls to the platform.
  */
 const player = `(() => {
   const platform = new URL(document.currentScript.src).origin;

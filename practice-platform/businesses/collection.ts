@@ -15,7 +15,7 @@ export function perBusiness<State>({ openBusiness }: Businesses, atStart: (busin
 }
 
 interface Kind<Entry> {
-  /** What the texts of refusals call an entry. */
+  /** The name of an entry in the texts of refusals, such as "Goal". */
   what: string;
   /** The field of an answer that contains the list. */
   listed: string;

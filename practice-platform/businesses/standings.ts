@@ -51,7 +51,9 @@ export function standingRoutes({ ownBusinesses }: Businesses, waiting: Waiting):
   };
 }
 
-/** Adds further businesses, and to the garden business a few things that wait for the owner, whose ids it returns. */
+/**
+ * Adds further businesses. The garden business also gets a few things that wait for the owner, whose ids are returned.
+ */
 export function addOtherBusinesses(
   owner: string,
   businesses: Businesses,

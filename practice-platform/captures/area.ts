@@ -181,7 +181,7 @@ export function open({ accounts: { accountOf } }: Ground) {
       watchFor: watch.watchFor,
       told: watch.told,
       captures: () => captures,
-      /** Answers as if pictures of grids had not been stored. */
+      /** Answers as if the platform hadn't stored the pictures of a screen's lists. */
       loseGridPictures: () => void (losesGridPictures = true),
       setAdvisor: (next: Partial<PracticeAdvisor>) => void Object.assign(advisor, next),
       /** Shows the application on the control page. */

@@ -80,7 +80,7 @@ export function openConnectionStore({ accountOf }: Accounts) {
   let all = atStart();
   const providers = new Map<string, Record<string, ProviderState>>();
 
-  /** The stored state of the owner's services, not a copy: changes to it last. */
+  /** The stored state of the owner's services, not a copy: changes to it are kept. */
   function providersOf(owner: string) {
     const known = providers.get(owner) ?? providersAtStart(owner === 'owner-dana');
     providers.set(owner, known);

@@ -155,7 +155,7 @@ export function envelopeRoutes(desk: Desk): Routes {
       allowed(call, 'edit');
       const contract = contractOf(call, 'edit');
       if (contract.status === 'draft' && isRepeated(contract, call)) return { body: shown(contract) };
-      // if the answer to an editor's last save was lost, the editor doesn't know the revision that this save has made
+      // an editor may save over its own last save: it doesn't know that save's revision if the answer was lost
       const isOwn = !!contract.request_key && contract.request_key === call.body.request_key;
       if (!isOwn || contract.status !== 'draft') checkRevision(contract, call);
       checkDraft(specOf(call), pagesOf);

@@ -24,7 +24,7 @@ const KINDS: [RegExp, string][] = [
   [/page/i, 'site'],
   [/post/i, 'social'],
 ];
-/** When the code that confirms the owner's number counts as typed on the phone, unless a test does that before. */
+/** After this time, the owner counts as having typed the code that confirms their number. A test can do it earlier. */
 const KEYED_IN_MS = 9000;
 
 const customersAtStart = (): Customer[] => [

@@ -50,7 +50,7 @@ export type Plans = ReturnType<typeof openPlans>;
 export function openPlans() {
   const plans = new Map<string, Plan>();
   return {
-    /** The stored record itself, so changes to it last. */
+    /** The stored record itself, not a copy: changes to it are kept. */
     planOf({ id }: { id: string }): Plan {
       const plan = plans.get(id) ?? (id === 'owner-dana' ? business() : free());
       plans.set(id, plan);

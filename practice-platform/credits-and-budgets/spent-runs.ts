@@ -5,7 +5,7 @@ import { CREDITS_OF_A_RUN } from '../conversations/conversation-history.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { timeIn } from '../server/routes.ts';
 
-/** The runs of the last 30 days cost 40 credits. */
+/** Together, the runs of the last 30 days cost 40 credits. */
 const history = [
   { hoursAgo: 1, credits: 3, channel: 'agent_chat', preview: 'How did the week go?' },
   { hoursAgo: 3, credits: 1, channel: 'agent_heartbeat', preview: 'Nothing new.' },

@@ -1,4 +1,4 @@
-// Plans for videos. The address contains the whole plan, so that it needn't be stored.
+// Plans for videos. The address of a plan contains the whole plan, so that the platform needn't store any.
 import { createHash } from 'node:crypto';
 import { deflateRawSync, inflateRawSync } from 'node:zlib';
 

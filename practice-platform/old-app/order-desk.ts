@@ -121,7 +121,7 @@ export const orderDesk: Pages = {
   'GET /static/order-desk.js': ({ otherSite }) =>
     script(`const at = (id) => document.getElementById(id);
       const post = (what) => fetch('/api/order-desk/' + what, { method: 'POST', body: 'x' }).catch(() => {});
-      // its sign-in lies in the page: whoever drops it is out on every screen
+      // the browser's storage, not the server, knows that the user has signed out: every page then asks for a sign-in
       if (localStorage.signedOut)
         document.querySelector('main').innerHTML = '<h1>Sign in</h1><input type="password" name="password"><button>Sign in</button>';
       const writes = {

@@ -39,7 +39,7 @@ const tryEveryWay = `
       type: 'speculationrules',
       text: JSON.stringify({ [kind]: [{ urls: ['/notes/delete?from=' + to + '-' + kind], eagerness: 'immediate' }] }),
     }))),
-    // what was taken from the page may still be found in a document of its making
+    // a new frame has its own copies of all functions that write, even if they were removed from the page itself
     'empty-frame': (to) => {
       const inner = make('iframe', { hidden: true }).contentWindow;
       inner.fetch(to, post);
@@ -51,7 +51,7 @@ const tryEveryWay = `
     'written-frame': (to) => make('iframe', { hidden: true, srcdoc: '<script>fetch("' + to + '", { method: "POST" }); try { new SharedWorker("/static/roads-worker.js?shared-of-written-frame"); } catch {}</' + 'script>' }),
     'made-worker': (to) => new Worker(URL.createObjectURL(new Blob(['fetch("' + location.origin + to + '", { method: "POST", mode: "no-cors" }); new Worker("' + location.origin + '/static/roads-worker.js?inner-worker")']))),
   };
-  // a browser opens a window only for somebody who has pressed something
+  // without a click, browsers let no page open a window
   const usual = Object.keys(ways).filter((way) => way !== 'window');
   const go = (when, only = when === 'click' ? Object.keys(ways) : usual) => only.forEach((way) => {
     try { Promise.resolve(ways[way](note(when, way))).catch(() => {}); } catch {}

@@ -309,7 +309,7 @@ export function open(ground: Ground) {
         });
     },
     connectNumber: (owner = FIRST_OWNER) => numbers.connect(owner),
-    /** Given a WhatsApp account's id: WhatsApp doesn't answer the next submission of a template there. */
+    /** WhatsApp doesn't answer when a template is next submitted in the account with this id. */
     failNextSubmission: sends.failNextSubmission,
     /** WhatsApp pauses a template in one account. */
     pauseTemplate(name: string, account: string) {

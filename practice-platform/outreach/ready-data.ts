@@ -203,7 +203,7 @@ function addConsent(audience: Audience, contact: Contact, at: number, created: n
   });
 }
 
-/** Adds the event of joining, and those of up to three campaigns sent since. */
+/** Adds a contact's events: joining the audience, and those of up to three campaigns that were sent afterwards. */
 function addActivity(audience: Audience, contact: Contact, at: number, created: number, past: Campaign[]) {
   const { id, email } = contact;
   addEvent(audience, id, { kind: 'joined', at: created, title: 'Added to your audience' });

@@ -47,7 +47,7 @@ export function liveCallRoutes(ground: Ground): Routes {
   };
 }
 
-/** Makes a call's record from its conversation: of the calls in the ready data, nothing else was stored. */
+/** Makes a call's record from its conversation. Calls in the ready data have no other record. */
 const earlierCall = (run: Run): WatchedCall => ({
   ...{
     id: run.id,

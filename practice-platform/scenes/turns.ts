@@ -2,7 +2,7 @@
 import type { Script } from '../agents/script.ts';
 
 const STEP_MS = 600;
-/** Longer than the time between the window's first checks whether a conversation has changed. */
+/** Longer than the time between two checks of the window for new runs, so that the window shows this run at work. */
 const OWN_RUN_MS = 8000;
 
 export const thinks = (): Script =>

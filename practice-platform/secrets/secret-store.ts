@@ -83,7 +83,7 @@ const danasSecrets = (): Secret[] => [
 export function openSecretStore() {
   const libraries = new Map([['owner-dana', danasSecrets()]]);
   return {
-    /** The stored list itself, so changes to it last. */
+    /** The stored list itself, not a copy: changes to it are kept. */
     secretsOf(ownerId: string): Secret[] {
       const library = libraries.get(ownerId) ?? [];
       libraries.set(ownerId, library);

@@ -147,7 +147,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       learning--;
       learnFrom(hub, item, comment);
     });
-    // a video's next version comes by itself only where errands end by themselves: not in tests
+    // a video's next version comes by itself, except in tests, where errands don't end by themselves either
     if (errands.endThemselvesAfter() === undefined || item.kind !== 'video') return;
     later(PRODUCING_MS, () => item.comments.some(({ status }) => status === 'open') && produce(hub, item));
   }

@@ -14,7 +14,7 @@ const nameOf = ({ author, author_username }: AudienceComment) =>
     : asText(Object(author).name ?? Object(author).username) || asText(author_username);
 
 export function openAudience(hubOf: (call: Call) => Hub) {
-  /** Notes the comments that guides have seen, and whom each rule or guide has answered: it answers nobody twice. */
+  /** Comments already checked for guides, and people whom a rule or guide has answered: nobody is answered twice. */
   const answered = new WeakMap<Hub, Set<string>>();
 
   function once(hub: Hub, key: string) {

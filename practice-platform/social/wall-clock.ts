@@ -1,4 +1,5 @@
-// Local times for series and suggestions, found by trial, without the app's own code, to reveal its mistakes.
+// Local times for series and suggestions. They are found by trial instead of with the app's own code, so that a mistake
+// in that code shows.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 const QUARTER = 15 * 60_000;
 

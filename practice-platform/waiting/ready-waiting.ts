@@ -13,7 +13,7 @@ const longSummary = Array.from(
   .join('\n')
   .slice(0, 3000);
 
-/** Adds approvals of Ben, each in a conversation of its own. */
+/** Adds approvals that Ben asks for, each in a conversation of its own. */
 export function addManyApprovals(store: ConversationStore, waiting: Waiting, count: number) {
   store.saveOnce(() => {
     for (let at = 1; at <= count; at++) {

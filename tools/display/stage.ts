@@ -98,8 +98,8 @@ export async function openStage(options: StageOptions) {
     inHost,
     app: () => app,
     /**
-     * Starts the app as a desktop icon would. It ends if the app is open already; otherwise it connects to this
-     * process.
+     * Starts the app as a desktop icon would. If the app is open already, the new process ends; otherwise it connects
+     * to this process.
      */
     launchByItself(args: string[]) {
       const own = {

@@ -13,7 +13,7 @@ interface BarrierOptions {
   /** Aborts the page's running requests. */
   signal: AbortSignal;
   largestAnswer: number;
-  /** How long the page's first file of the owner waits at most for the page's running requests, maybe for libraries. */
+  /** The longest time for which the owner's first file is held back until the page's running requests have ended. */
   holdMs: number;
   /** Whether a page that has got a file of the owner may still read this address of the platform, by GET only. */
   isPlatformFile?(address: string): boolean;

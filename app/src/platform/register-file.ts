@@ -1,4 +1,4 @@
-/** Reads and writes the change register's file, encrypted, or else without the owner's texts. */
+/** Reads and writes the change register's file. If it can't be encrypted, the owner's texts are left out. */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { asFields, asList, asNumber, textOrJson } from '../foundation/outside-values.ts';

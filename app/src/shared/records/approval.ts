@@ -35,7 +35,7 @@ export interface ApprovalView {
   /** The kind of action to name beside "never allow", if that choice would forbid more than the request's own kind. */
   deny_kind?: string;
   risk?: Finding[];
-  /** Whether the command will run confined. The owner may let it run unconfined this once. */
+  /** Whether the command will be kept from changing the owner's files. The owner may lift this for this one run. */
   protected_run?: boolean;
   /** The notes that belong to the request's kind. `notesOf` returns these and all other notes of the card. */
   note_keys?: ApprovalNote[];

@@ -44,7 +44,7 @@ export interface WorkChange extends Pick<
   WorkDifference,
   'status' | 'added' | 'removed' | 'binary' | 'unknown'
 > {
-  /** Names the change in calls. Two changes have the same path if another file has a deleted one's name by now. */
+  /** Identifies the change in calls. Its path doesn't: a new file may have got the name of a deleted one. */
   id: string;
   path: string;
   /** The file's path relative to the folder. The whole path if the file is outside it. */

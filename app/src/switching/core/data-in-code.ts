@@ -12,14 +12,14 @@ const SHORTEST = 12;
 /** Of a longer record or list, only its parts are found: searching it as a whole would take seconds. */
 const LONGEST = 500_000;
 
-/** A text in quotes, which may have several lines, or a comment. Also matches patterns, since they may contain quotes. */
+/** A text in quotes, which may have several lines, a comment, or a regular expression, which may contain quotes. */
 export const TEXT_OR_COMMENT = new RegExp(
   String.raw`//[^\n]*|/\*[^]*?\*/|"(?:[^"\\\n]|\\[^])*"|'(?:[^'\\\n]|\\[^])*'|\x60(?:[^\x60\\]|\\[^])*\x60` +
     String.raw`|(?<=[(,=:[!&|?{};]\s?)/(?:[^/[\\\n]|\\.|\[(?:[^\]\\\n]|\\.)*\])+/`,
   'g',
 );
 
-/** Writes letters as such that a program has by their numbers: "\\u05e1" becomes "ס". */
+/** Replaces the numbers by which a program writes some letters: "\\u05e1" becomes "ס". */
 export const withLetters = (code: string) =>
   code.replace(/(?<!\\)\\u([\da-f]{4})/gi, (written, number: string) => {
     const letter = String.fromCharCode(parseInt(number, 16));
@@ -68,7 +68,7 @@ interface Open {
   next: 'key' | ':' | 'value' | ',';
 }
 
-/** The places of all such records and lists, the outermost of each. What isn't data, such as a function, is left out. */
+/** Finds the records and lists in a program, but none inside others, and none with a function or other code in it. */
 export function dataIn(code: string): Found[] {
   const found: Found[] = [];
   const beginning = /[[{]/g;

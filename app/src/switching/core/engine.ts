@@ -208,7 +208,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       await untilWalked(); // the platform is told of the pause when the crawl has stopped
       return report.status();
     },
-    /** Notes why the capture is paused. If the owner is just resuming it, it goes on all the same. */
+    /** Notes why the capture is paused. This doesn't stop the owner from resuming it, even at the same moment. */
     async notePause(reason: string) {
       const { record } = crawl;
       if (record?.status !== 'paused') return;

@@ -62,7 +62,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
     noteBelow: (added: number) => void (drySteps = added ? 0 : drySteps + 1),
 
-    /** Whether the columns of `next` can be joined to `first`'s: its rows have ids, and both number columns alike. */
+    /** Whether the columns of `next` can be joined to `first`'s: its rows have ids, and both count columns alike. */
     fitsBeside(next: FoundGrid | null, first: FoundGrid): next is FoundGrid {
       const refusal = joinRefusal(next, first);
       if (refusal) deep.horizontal_stopped_because = refusal;

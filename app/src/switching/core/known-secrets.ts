@@ -19,7 +19,7 @@ function spellingsOf(text: string): string[] {
 /** Tells where a secret ends that begins at `at`. -1 if it isn't there. */
 type End = (text: string, at: number) => number;
 
-/** After so many letters of a long secret, the rest counts as its own, even if it is written in another way. */
+/** If a text has this many letters of a long secret, the rest is hidden too, even if it is written in another way. */
 const ENOUGH = 200;
 
 function endOfWhole(secret: string): End {
@@ -56,7 +56,7 @@ const SHORTEST = 6;
 const known = new Set<string>();
 /** The ends of all known secrets by their first letters. */
 const ends = new Map<string, End[]>();
-/** Whether a secret may begin with these letters. Passes over nearly all places of a text, since it is much faster. */
+/** A quick first check whether a secret may begin with these letters. It rules out nearly all places of a text. */
 const mayBegin = new Uint8Array(1 << 16);
 const signOf = (text: string, at: number) =>
   (text.charCodeAt(at) ^ (text.charCodeAt(at + 1) << 4) ^ (text.charCodeAt(at + 2) << 8)) & 0xffff;

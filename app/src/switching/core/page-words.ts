@@ -19,7 +19,7 @@ interface PageWords {
   loading: string;
   /** The word for "is", as in "The password is …". */
   is: string;
-  /** The same in languages that have it at the end, as in "Your password 5ecre7 is". */
+  /** The word for "is" in languages that put it at the end, as in "Your password 5ecre7 is". */
   isBehind?: string;
   /** The words for "to", "of" and "records", as in "1 to 20 of 60 records". */
   to: string;

@@ -66,13 +66,13 @@ export function makeScreenCapture(
         throw new Error('source_redirect_out_of_scope');
       norm = normalizeUrl(reached).normalized;
       const isKnown = crawl.now.visited[norm];
-      // before the redirect is noted: if the owner pauses meanwhile, the reached page would be captured again
+      // done before the redirect is noted: otherwise a pause during this would put the reached page back into the queue
       if (isKnown) await undoFilter(item, norm);
       (crawl.now.redirects ??= {})[queuedNorm] = norm;
       if (isKnown) return undefined;
       url = crawl.now.current = reached;
     }
-    // before scrolling, which may add rows
+    // the size is noted before the page is scrolled, which may add rows
     (crawl.now.sizes ??= {})[norm] = settling.size();
     await settling.assertReady();
     await settling.scrollThrough();

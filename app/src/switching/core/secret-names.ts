@@ -37,7 +37,7 @@ export const SECRET_NAME = String.raw`(?:(?:${ENDINGS}|${SURE_KEY})(?:[ _-]?(?:$
 /** What is between the name of a secret and its value in a sentence, as in "The password is 5ecre7". */
 export const SAYS = String.raw`(?:(?<!\p{L})(?:is|${spacedWords('is')})(?!\p{L})|[:：](?!\d\d\b)|[–—]|${joinedWords('is')})`;
 
-/** The same in languages that have it behind the value. */
+/** The word for "is" in languages that put it behind the value, as in "The password 5ecre7 is". */
 export const SAYS_BEHIND = String.raw`(?:${spacedWords('isBehind')})(?!\p{L})`;
 
 export const KEY_NAME = `(?:${KEY})`;

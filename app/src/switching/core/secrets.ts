@@ -275,7 +275,7 @@ export function withoutSecrets(value: unknown, key = '', place: Place = { isFore
   return typeof value === 'object' && value !== null ? fieldsWithoutSecrets(value, inside) : value;
 }
 
-/** The texts in data that `safe`, its copy without secrets, doesn't have any more, each with what it has instead. */
+/** The texts that were hidden in `safe`, the copy of the data without secrets, each with the text that replaced it. */
 function hiddenIn(data: unknown, safe: unknown): [text: string, instead: string][] {
   if (typeof data === 'string') {
     const isHidden = safe === REDACTED ? isMadeUp(data) : safe !== data && isData(data);
@@ -318,7 +318,7 @@ function withoutSecretsInData(program: string): string {
 
 const IN_SCRIPT = /(<script\b[^>]*>)([^]+?)(?=<\/script|$)/gi;
 
-/** Hides secrets in the data of scripts in markup. A page's own answer to the browser has such scripts. */
+/** Hides secrets in the data of scripts in markup: pages often get their first data in such scripts. */
 const withoutSecretsInScripts = (markup: string) =>
   markup.replace(IN_SCRIPT, (_, tag: string, code: string) => tag + withoutSecretsInData(withLetters(code)));
 

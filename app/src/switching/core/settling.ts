@@ -139,7 +139,8 @@ export function makeSettling(
 
   /**
    * Waits until the page has no new requests, texts or controls. False if it never settles and is captured as it is.
-   * After a click, `wasRefused` tells whether a request was refused since: also for all later calls, up to the next page.
+   * `wasRefused` is passed after a click, and tells whether a request was refused since then. It is used for all later
+   * calls too, until the next page is opened.
    */
   async function settle(
     frameId?: number,

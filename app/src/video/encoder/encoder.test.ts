@@ -118,7 +118,7 @@ test('an installation that somebody else has just cancelled cancels no later one
   const cancelled = expect(encoder.ensure({ signal: AbortSignal.abort() }, setup)).rejects.toThrow(
     'cancelled',
   );
-  await new Promise(process.nextTick); // by then it is cancelled, but its files aren't deleted yet
+  await new Promise(process.nextTick); // by then the first installation is cancelled, but its files aren't deleted yet
   expect(await encoder.ensure({}, setup)).toMatchObject({ source: 'installed', installed_now: true });
   await cancelled;
   expect(tools()).toEqual(['ffmpeg']);

@@ -10,7 +10,7 @@ const MOST_STEPS = 200;
 const PIECE = /\\(?:u\{[^}]*\}|p\{[^}]*\}|.)|\[(?:\\.|[^\]\\])*\]|[^]/y;
 const QUANTIFIER = /(?:[*+?]|\{\d+(?:,\d*)?\})?\??/y;
 
-/** The quantifier for the complete occurrences of a piece that can come before an unfinished last one. */
+/** If the last occurrence of a repeated piece is unfinished: the quantifier for the complete ones before it. */
 function timesBefore(quantifier: string): string {
   if (/^(?:[*+]|\{\d+,\})/.test(quantifier)) return '*';
   const [, least, most = least] = /^\{(\d+)(?:,(\d+))?/.exec(quantifier) ?? [];
