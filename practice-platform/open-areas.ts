@@ -1,4 +1,4 @@
-// Opens the practice platform at a start or reset: the ground at once, each area when it is first needed.
+// Opens the practice platform at a start or reset: `ground.ts` at once, and each area when it is first needed.
 import { areas } from './areas.ts';
 import { openGround } from './ground.ts';
 import type { Devices } from './local-actions/local-actions.ts';

@@ -1,5 +1,5 @@
-// PowerShell isn't installed where tests run, so its scripts are only parsed. Scripts in `.ps1` files are found by
-// themselves; those that are texts in the code must be added to the list below.
+// PowerShell isn't installed where tests run, so its scripts are only parsed. The test finds all `.ps1` files. Scripts
+// that are texts in the code must be added to the list below.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

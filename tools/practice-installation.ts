@@ -23,7 +23,7 @@ export async function makePracticeInstallation(workshop: string, buildCode?: (fo
 
 /**
  * Returns a `buildCode` that copies a finished build and makes it start with the test driver. Leaves out the practice
- * platform and the source maps of the driven pages, since a loader refuses larger payloads.
+ * platform and the source maps of the pages for tests, since a loader refuses larger payloads.
  */
 export const drivenCodeOf = (build: string) => (folder: string) => {
   const isLeftOut = (path: string) =>

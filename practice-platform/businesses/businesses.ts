@@ -42,7 +42,7 @@ export interface Business {
   name: string;
   owner: string;
   agents: Agent[];
-  /** Agents that no list contains, but that calls can name: a panel may know an agent before the list does. */
+  /** Agents that calls can name although no list contains them: a panel may know a new agent before the list does. */
   unlisted?: Agent[];
   /** What the owner and the agents have noted about the business. */
   file: { about: string; review: BusinessReview; matters: BusinessMatter[] };
@@ -120,7 +120,7 @@ const atStart = (): Business[] => [
   },
 ];
 
-/** Three levels deep, with a paused agent and two job titles that the platform wrote in Hebrew. */
+/** A team with three levels, a paused agent, and two job titles that the platform wrote in Hebrew. */
 function bicycleShopTeam(): Agent[] {
   const lena = { id: 'agent-lena', name: 'Lena', role: 'Repairs desk', script: errandOnComputer };
   const underLena = { script: fewSentences, superior: lena };

@@ -41,7 +41,7 @@ export function signingRoutes(desk: Desk): Routes {
     throw new Refusal(410, 'signing_link_expired');
   }
 
-  /** The session that the call names. Replacing a link ends the sessions that it opened. */
+  /** The session that the call names. When a link is replaced, the sessions that the old link opened end. */
   function sessionOf({ ids }: Call): Session {
     const session = sessions.get(ids.session ?? '');
     if (!session || session.contract.links[session.recipient.id] !== session.token)

@@ -56,7 +56,7 @@ export function templateRoutes(desk: Desk, address: string): Routes {
     return entries;
   };
 
-  /** What each request was answered, by its key. A repeated request gets the same answer and makes no more drafts. */
+  /** The answers to requests by the request's key. A repeated request gets the same answer and makes no more drafts. */
   const bulkAnswers = new Map<string, object>();
 
   return {

@@ -1,4 +1,4 @@
-// Spoken texts. The speaker's name decides the voice. If no speech program is installed, they are a row of tones.
+// Spoken texts. The speaker's name decides the voice. If no speech program is installed, each word becomes a tone.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 

@@ -25,7 +25,7 @@ const desk = `<style>
     <dialog id="quick" onclose="document.cookie = 'menu=folded; path=/'; fetch('/restless/news')"><h2>Order 4007</h2><p>Four boxes of oil</p><button onclick="quick.close()">Close</button></dialog>
   </div>`;
 
-/** Redrawn with each loaf sold, including the password. */
+/** A counter that is redrawn several times a second, together with a password. */
 const ticker = `<div id="till"></div>
   <script>
     let sold = 0;

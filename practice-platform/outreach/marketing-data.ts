@@ -38,7 +38,7 @@ function checkKeys(definitions: Definition[]) {
   if (new Set(keys).size < keys.length) throw new Refusal(422, 'Two fields have the same key');
 }
 
-/** Fills in the merge fields of a text. Fields of a contact without a value of their own get the default. */
+/** Fills in the merge fields of a text. If a contact has no value for a field, the field's default is used. */
 function rendered({ definitions, values }: MarketingData, text: string, contact?: Contact) {
   return text.replace(/\{\{(global|contact)\.([a-z0-9_]+)\}\}/g, (mark, scope: string, key: string) => {
     const one = definitions.find((known) => known.key === key && known.scope === scope);

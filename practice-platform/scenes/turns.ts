@@ -2,7 +2,7 @@
 import type { Script } from '../agents/script.ts';
 
 const STEP_MS = 600;
-/** Longer than the time between two checks of the window for new runs, so that the window shows this run at work. */
+/** The window looks for new runs only now and then. This run lasts long enough to be seen at work. */
 const OWN_RUN_MS = 8000;
 
 export const thinks = (): Script =>

@@ -1,4 +1,4 @@
-// What each network accepts. Some refusals are one text in two languages, others a record.
+// What each network accepts, and the reasons for refusing a post: either a text in two languages, or a record.
 const MB = 1_000_000;
 const video = { formats: ['mp4', 'mov'], max_bytes: 300 * MB, min_s: 3 };
 const image = { formats: ['jpg', 'png'], max_bytes: 8 * MB, ratios: [0.8, 1.91] };

@@ -1,5 +1,5 @@
-// What an agent needs from the owner during its work: an answer, an approval or an account. Each need joins what waits
-// for the owner; deciding it continues the work in a new run.
+// What an agent needs from the owner during its work: an answer, an approval or an account. The owner finds each need
+// under "Waiting for you". After the owner's decision, the work continues in a new run.
 import { randomUUID } from 'node:crypto';
 import type { AccessNeed, ApprovalNeed, Need, QuestionNeed, Script } from '../agents/script.ts';
 import type { Connections } from '../connections/connections.ts';

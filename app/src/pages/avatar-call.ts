@@ -46,7 +46,7 @@ export const closeAvatarCalls = () => closeWindows(calls);
 /** The address of an avatar's page, from its address or path. Throws for anything else. */
 export function liveUrl(target: string, base: string): string {
   const address = URL.canParse(target, base) ? new URL(target, base) : undefined;
-  // the platform's protocol counts too, so http works only for a platform on this computer
+  // also compares the protocol: http is only possible if the platform itself runs on this computer
   if (address && samePlatform(address.href, base) && /^\/avatar\/[\w-]{1,100}$/.test(address.pathname))
     return pageOf(address.href);
   throw Object.assign(new Error('not an avatar page'), { status: 403 });

@@ -33,7 +33,7 @@ export function readCredits(): Promise<Partial<Credits>> {
   return answer;
 }
 
-/** The summary of the owner's plan. Fails without the credits, which would show as 0. Other values may be empty. */
+/** The summary of the owner's plan. Fails if the credits can't be read: they would show as 0. Others may be empty. */
 export async function planSummary(): Promise<AccountPlanSummary> {
   const [credits, billing, me] = await Promise.all([
     readCredits(),

@@ -4,7 +4,7 @@
  */
 import { textOrJson } from '../foundation/outside-values.ts';
 
-/** Times that are closer count as the same: the header has whole seconds, and an answer takes a moment. */
+/** Times less than this apart count as the same: the header has whole seconds, and an answer takes a moment. */
 const NEAR_MS = 5000;
 
 /** The platform's time minus `performance.now()`, which goes on evenly even if somebody sets the computer's clock. */

@@ -116,7 +116,7 @@ async function change(address: URL, headers: Headers, options: RequestOptions): 
   const { method, signal } = options;
   const next = changeOf(method, address, headers, options, options.id);
   if (!next) return send(address, headers, options);
-  // only changes that would be done twice need it: all others can simply be sent again if no answer comes
+  // only for changes that would be done twice: all others can simply be sent again if no answer comes
   if (next.effect === 'new') next.lookUp = options.lookUp ?? byTrace(next);
   const patiently = <Result>(question: Promise<Result>) => withoutDeadline(signal, question);
   const before = await answeredBefore(next, { signal, patiently });

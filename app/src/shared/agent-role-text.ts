@@ -82,7 +82,7 @@ export function agentTextSnapshot(agent: unknown): AgentTextSnapshot | null {
   return stored ? { shown: textOf(agent), stored: { ...stored } } : null;
 }
 
-/** The value to save for a form's field. If it is unchanged, the stored text, by which agents find each other. */
+/** The value to save for a form's field. An unchanged field keeps the stored text, by which agents find each other. */
 export function agentTextToSave<Value>(snapshot: AgentTextSnapshot | null, field: Field, value: Value) {
   const [shown, stored] = [snapshot?.shown?.[field], snapshot?.stored?.[field]];
   const isUntouched = typeof value === 'string' && typeof shown === 'string' && value.trim() === shown.trim();

@@ -9,7 +9,7 @@ export interface LineDiff {
 
 /** Changed lines that are close together, with the unchanged lines around them. */
 export interface DiffHunk {
-  /** The old text's number for the first of `lines` that it has; 0 if all of `lines` were added. */
+  /** Where `lines` begin in the old text, as a line number from 1; 0 if all of them were added. */
   old_start: number;
   new_start: number;
   lines: DiffLine[];

@@ -1,6 +1,6 @@
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
-/** Decodes the "%…" parts of a text. Returns it unchanged if its encoding isn't valid, as with a "%" of its own. */
+/** Decodes the "%…" parts of a text. Returns the text unchanged if its encoding isn't valid, as in "50 %". */
 export function decoded(text: string): string {
   try {
     return decodeURIComponent(text);

@@ -47,9 +47,9 @@ export function zoneOffsetAt(ms: number, zone: string): number {
 }
 
 /**
- * The moment of a local time. If it occurs twice because the clocks are set back, the later moment for zones east of
- * Greenwich and the earlier one for zones west of it. If it doesn't exist because they are set forward, an hour later
- * east of Greenwich and an hour earlier west of it.
+ * The moment of a local time. A time that occurs twice, because the clocks are set back, stands for the later moment in
+ * zones east of Greenwich, and for the earlier one west of it. A time that is skipped, because the clocks are set
+ * forward, is moved by an hour: forward east of Greenwich, and back west of it.
  */
 export function zonedToDate(y: number, m: number, d: number, h: number, mi: number, zone: string): Date {
   const asUtc = Date.UTC(y, m - 1, d, h, mi);

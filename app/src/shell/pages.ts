@@ -358,7 +358,7 @@ export function openPage(
       const source = ground.readScript(sealedScript);
       const add = (frame: Session) => frame.send('Page.addScriptToEvaluateOnNewDocument', { source });
       await Promise.all([...frameSessions.keys()].map(add));
-      // tells open documents that the view is sealed, see `barrier-start.js`; fails for one that is just being closed
+      // tells open documents that requests are filtered now, see `barrier-start.js`; fails for one that is being closed
       const tell = ([frame, worlds]: [Session, Set<number>]) =>
         [...worlds].map((world) =>
           frame.look(`dispatchEvent(new Event('view-sealed'))`, world).catch(() => {}),

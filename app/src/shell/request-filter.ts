@@ -32,7 +32,7 @@ export function makeRequestFilter(connection: Promise<Connection>) {
 
   function mayLeave(frameId: string, request: Parameters<Seal['mayLeave']>[0]): boolean {
     const owner = [...framesOf].find(([, frames]) => frames.has(frameId))?.[0];
-    // a page that isn't sealed may send any request, also to the site of a sealed page
+    // a page whose requests aren't filtered may send any, also to the site of a page whose requests are
     if (owner && !seals.has(owner)) return true;
     const judges = owner ? [seals.get(owner)!] : [...seals.values()];
     try {
@@ -42,7 +42,7 @@ export function makeRequestFilter(connection: Promise<Connection>) {
     }
   }
 
-  /** While a page is sealed, makes the browser end at once if this process is killed, since the filter ends with it. */
+  /** While any page is filtered, makes the browser end at once if this process is killed: the filter would end too. */
   async function updateEndTogether() {
     if (!seals.size) {
       const stop = stopEndTogether;

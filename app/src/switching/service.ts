@@ -142,7 +142,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const assertInReach = async () => {
       if (await own.renewal.isNeeded()) throw new Error(source.hindrance);
     };
-    // before `originToCapture`, which refuses an address with a session in it, but doesn't say why it can't be captured
+    // `originToCapture` also refuses an address with a session in it, but doesn't say why it can't be captured
     await assertInReach();
     if (originToCapture(current, apiBase(), crawl()) !== source.origin) {
       source.bindSource(current);

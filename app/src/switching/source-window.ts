@@ -80,7 +80,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     onRefused: (listener: (request: RefusedRequest) => void) => void refusedListeners.add(listener),
     currentUrl: () => open?.view.address ?? '',
     show: () => open?.window.show(),
-    /** Whether the owner uses the window, or did when it closed. At the capture's end, the main window then appears. */
+    /** Whether the owner uses the window, or did when it closed: the main window then appears when the capture ends. */
     isInFront: () => open?.window.isFocused() ?? wasInFront,
     open(url: string): Promise<ShellWindow> {
       if (isDisposed) return Promise.reject(new Error('source_session_closed'));

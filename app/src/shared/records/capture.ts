@@ -18,7 +18,7 @@ export interface CapturedScreen {
   image: string;
 }
 
-/** The latest screens of which the platform has confirmed that it has them, the newest last. */
+/** The latest screens whose arrival the platform has confirmed, the newest last. */
 export interface CaptureVisual {
   capture_id: string;
   screens: CapturedScreen[];

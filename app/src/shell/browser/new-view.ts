@@ -5,8 +5,8 @@ import { unheard, type Session } from './pipe.ts';
 const lookAfterMs = 250;
 
 /**
- * Runs `add` and finds the view that it adds, recognised by the view's first address. Doesn't wait for the end of `add`,
- * which `added` tells.
+ * Runs `add` and finds the view that it adds, recognised by the view's first address. Doesn't wait until `add` has
+ * ended: use the returned `added` for that.
  */
 export async function newView(browser: Session, address: string, add: () => Promise<unknown>) {
   const isIt = ({ type, url }: { type: string; url: string }) => type === 'webview' && url === address;

@@ -79,7 +79,7 @@ globalThis.addView = (view, { address, partition, allow, background, muted, hasB
   return new Promise((resolve) => frame.addEventListener('loadstop', () => resolve(), { once: true }));
 };
 
-/** What each sealed view may still request, for `judgeRequest`, a function that the main process adds to this page. */
+/** By view, the rule for `judgeRequest`, which allows or refuses requests. The main process adds that function here. */
 const rules = new Map();
 
 globalThis.sealView = (view, rule) => void rules.set(view, rule);
@@ -117,7 +117,7 @@ const onlyPdf = /^application\/pdf *(;[^,]*)?$/i;
 
 /**
  * Keeps a page from opening windows at all. Even one that is closed at once would give the page unprotected functions
- * of the browser. A page that is kept from it can't show a PDF in a frame, so the frame gets a link to the PDF.
+ * of the browser. The rule against windows also blocks PDFs in frames, so such a frame gets a link to the PDF.
  */
 function keepInItsPlace(frame) {
   const documents = frame.request.createWebRequestInterceptor({

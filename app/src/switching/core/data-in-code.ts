@@ -110,7 +110,7 @@ export function dataIn(code: string): Found[] {
       end = PART.lastIndex;
       if (!open.length) break;
     }
-    // only the beginning of a long program may be known
+    // a long program may be cut off: what is still open at its end counts too
     while (open.length && !code.slice(end).trim()) close(code.length);
     beginning.lastIndex = Math.max(end, next.index + 1);
   }

@@ -51,7 +51,7 @@ export function makeGridHarvest(
     if (frame) pass.frameId = (await settling.frameByUrl(frame.url))?.frameId ?? pass.frameId;
     const deadline = Date.now() + gridMsPerScreen;
     const seen = makeGridPictures(pass, crawl.now.settings, calls, pictures, () => Date.now() < deadline);
-    // without the time that pictures take, so that the rows get their full time
+    // the time that pictures take isn't counted, so that the rows get their full time
     const now = () => Date.now() - seen.tookMs();
     const end = now() + MOST_LONG_LISTS * gridMsPerScreen;
     let endOfList = end;

@@ -35,7 +35,7 @@ function visualOf({ meta }: CapturedScreen): VisualCapture {
   return visual ?? ((meta as ScreenMeta)['visual_capture'] = { snapshots: [], skipped_snapshots: 0 });
 }
 
-/** Marks pictures of which the platform hasn't confirmed that it has them. */
+/** Marks pictures whose arrival the platform hasn't confirmed. */
 export function noteLost(screen: CapturedScreen, images: string[]) {
   const visual = visualOf(screen);
   for (const snapshot of visual.snapshots)

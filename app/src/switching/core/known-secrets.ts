@@ -16,7 +16,7 @@ function spellingsOf(text: string): string[] {
   return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];
 }
 
-/** Tells where a secret ends that begins at `at`. -1 if it isn't there. */
+/** Returns the end of a secret that begins at `at`; -1 if the secret isn't there. */
 type End = (text: string, at: number) => number;
 
 /** If a text has this many letters of a long secret, the rest is hidden too, even if it is written in another way. */

@@ -20,7 +20,7 @@ const MOST_RESTLESS_MS = 8000;
 /** After so many kinds of pages that never settled, the crawler doesn't expect any page to settle. */
 const ENOUGH_RESTLESS = 3;
 
-/** How long a page must be quiet when it is loaded again. Short: if controls are missing then, the crawler waits on. */
+/** How long a reloaded page must stay unchanged. Short: if controls are missing then, the crawler waits once more. */
 const KNOWN_QUIET_MS = 700;
 
 const within = (value: number, usual: number, least: number, most: number) =>
@@ -51,7 +51,7 @@ export function makeSettling(
   /** The state in which the page settled last. */
   let rest = {
     ...{ signature: '', size: 0, version: '', possibleChanges: -1, frameId: undefined as number | undefined },
-    /** Since when the page has been quiet, in milliseconds since 1970. */
+    /** When the page last changed or loaded something, in milliseconds since 1970. */
     since: 0,
     /** Whether the page never settled and was captured in this state all the same. */
     isMoving: false,

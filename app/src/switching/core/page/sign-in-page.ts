@@ -52,7 +52,7 @@ const isCalled = (words: string) =>
 
 export function swIsAuthenticationPage(): boolean {
   if (wantsSecret(document) || wantsCode(document) || isCalled('oauth|sso|mfa')) return true;
-  // some applications keep the address of their sign-in page
+  // in some applications, the address still names the sign-in page after the sign-in
   return isCalled('login|signin|sign-in') && !offersSignOut();
 }
 

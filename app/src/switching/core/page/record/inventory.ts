@@ -94,7 +94,7 @@ function isOfField(element: HTMLElement): boolean {
     : selectBehind(element) !== undefined;
 }
 
-/** Whether the control is in a row that its classes call unread. In a menu, they tell that a folder has new messages. */
+/** Whether the control's row has a class such as "unread". In a menu, this only says that a folder has new messages. */
 function isUnread(element: HTMLElement): boolean {
   const row = deepClosest(element, 'tr, li, article, [role=row], [role=listitem], [role=option]') ?? element;
   return /(?:^|[\s_-])un(?:read|seen)(?:$|[\s_-])/i.test(row.getAttribute('class') ?? '') && !isInMenu(row);

@@ -179,7 +179,7 @@ export const headings = () =>
       selector: cssPath(one),
     }));
 
-/** The text of the page's main part, and then the text of web components, which the first one lacks. */
+/** The text of the page's main part, and then the text inside web components, which isn't part of the former. */
 export function mainText(most: number): string {
   const main = deepFind('main, [role=main], #main, #content') ?? document.body;
   if (!main) return '';
