@@ -61,7 +61,7 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
   writeFileSync(join(outdir, basename(markup)), html);
 }
 
-/** Returns a function that tells whether a module loads later than `first`, one of `entries`, and all that it imports. */
+/** Returns `laterThan(first)`, which tells what loads later than `first`, one of `entries`, and all that it imports. */
 export async function readFirstImports(entries, options) {
   const { metafile } = await bundle({
     ...options,

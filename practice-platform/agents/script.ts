@@ -11,8 +11,8 @@ export type Move =
   | { stepNote: string }
   | { thought: string; ms: number }
   /**
-   * The summary at the end of a turn. With `afterMs` no event reports it; it is added to the stored reply after that
-   * time.
+   * The summary at the end of a turn. If `afterMs` is set, no event reports the summary: it is added to the stored
+   * reply after that time.
    */
   | { nextStep: NextStep; afterMs?: number }
   /** After this many milliseconds the platform starts another run in the conversation by itself. */

@@ -86,7 +86,7 @@ export function open({ accounts, shared }: Ground) {
       next?.();
     }
   }
-  /** For messages that arrived while the builder was at work: functions that begin to answer them. */
+  /** Functions that begin to answer the messages that arrived while the builder was at work. */
   const waiting = new Map<RoomConversation, (() => void)[]>();
 
   function send(call: Call) {

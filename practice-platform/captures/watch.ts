@@ -52,7 +52,7 @@ export function makeWatch() {
         watched.set(secret, [start, sent, sent.replaceAll('%20', '+')]);
       }
     },
-    /** A text for each secret that has arrived, which says where it was. */
+    /** For each secret that has arrived, a text that says where it was. */
     told: () => [...told],
     async lookThrough({ body, path }: Call) {
       const place = path.replace(/.*captures/, '');

@@ -26,7 +26,7 @@ export function routeHelpers({ accounts: { accountOf }, shared }: Ground) {
     state.losesNext = false;
     return lostAnswer;
   };
-  /** Wraps a handler for the routes of one phone agent, which then gets that agent's profile. */
+  /** Wraps a handler, so that it gets the profile of the phone agent that the route names. */
   const ofProfile = (answer: (profile: Profile, work: VoiceWork, call: Call) => unknown) =>
     ((work, call) => answer(found(work.profiles, call.ids.profile), work, call)) satisfies Answer;
 

@@ -61,7 +61,7 @@ export async function answerOfFile(id: string): Promise<FileAnswer> {
   return file?.answer ?? { status: 0 };
 }
 
-/** Forgets a file that the owner has removed. If the platform hasn't begun to read the file, it never gets it. */
+/** Forgets a file that the owner has removed. If the platform hasn't begun to read the file, the file is never sent. */
 export const dropFile = (id: string) => void files.delete(id);
 
 let page: ShellPage | undefined;

@@ -15,9 +15,9 @@ export function newest(): () => () => boolean {
 }
 
 /**
- * Each answer counts unless a newer one was shown before. For one list that is read again and again, sometimes before
- * the last read is answered: with `newest` it might never be shown. `isWanted()` notes that the answer is shown; after a
- * failure, ask with `shows: false`. After a change, `begin()()` ends the older reads.
+ * Each answer counts unless a newer one was already shown. Use this for a list that is read again and again: if each
+ * answer came only after the next request, `newest` would never let any be shown. `isWanted()` notes that the answer is
+ * shown; after a failure, ask with `shows: false`. After a change, `begin()()` ends the older reads.
  */
 export function readsInOrder(): () => (how?: { shows: boolean }) => boolean {
   let begun = 0;

@@ -10,8 +10,8 @@ export type Route = string & { readonly encoded: unique symbol };
 
 /**
  * Makes a platform path: route`/api/agents/${agent}/messages/search?limit=12&q=${words}`. Each value before the "?"
- * becomes one segment, each after it one query value, which is left out with its name if it is `undefined`. A fragment
- * ("#…") is never sent: it names the thing that a change is about, see `changeOf`.
+ * becomes one segment, and each value after it one query value. If that is `undefined`, its name is left out too. A
+ * fragment ("#…") is never sent: it names the thing that a change is about, see `changeOf`.
  */
 export function route(fixed: TemplateStringsArray, ...values: (string | number | undefined)[]): Route {
   let path = '';

@@ -120,7 +120,7 @@ export function openWindow(
         displaysChanged: () => void screens.readDisplays(),
         mayClose: () => ending !== undefined || events.agreed('closing'),
         crashed(reason, exitCode) {
-          // a window that is being closed, for example because its page has crashed, hasn't crashed too
+          // a window that is being closed, for example after a crash of its page, doesn't count as crashed itself
           if (!ending) events.emit('gone', reason, exitCode);
           gone();
           window.destroy(); // removes the window's empty frame from the desktop

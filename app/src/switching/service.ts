@@ -225,7 +225,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   }
 
   const service = {
-    /** The status of the capture. Shows the progress of actions, so it waits for them only if nobody is signed in. */
+    /** The status of the capture, also while an action is running. Waits for actions only if nobody is signed in. */
     status: async () => {
       if (!owner?.isSignedIn()) await queued(async () => owner?.isSignedIn() || identify());
       return snapshot();

@@ -71,8 +71,8 @@ export interface PlannedFile {
    */
   yours?: 'yes' | 'maybe';
   /**
-   * Set if an agent has made or changed the file, but something may be lost with it, such as the only copy of a letter, or
-   * a file that stays may use it.
+   * Set if an agent has made or changed the file, but the owner may still need this version: it may be the only copy of
+   * something, such as a letter, or a file that stays may use it.
    */
   isNeeded?: true;
 }

@@ -78,8 +78,8 @@ async function removeCopied(copied: Copied[]) {
 const changed = (path: string) => new Error(`${path} has just changed`);
 
 /**
- * The recycle bin on the file's own disk, so that it needn't be copied, or the one in the home folder if this account can't
- * have one there, as on a company's drive. `noted` is the file's old path in the bin's note.
+ * The recycle bin on the file's own disk, so that the file needn't be copied. If this account can't have a bin there,
+ * as on a company's drive, the bin in the home folder. `noted` is the file's old path in the bin's note.
  */
 async function binFor(path: string): Promise<{ bin: string; noted: string }> {
   const { dev } = await stat(dirname(path));

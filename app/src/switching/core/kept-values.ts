@@ -37,7 +37,7 @@ export function makeKeptValues(crawl: Crawl, { exec }: PageCalls, network: Netwo
     });
   }
 
-  /** Restores the cookies that scripts have changed. Not those that the server has set: one may be the session. */
+  /** Restores the cookies that scripts have changed. Leaves those that the server has set: one may be the session. */
   async function putCookiesBack(before: Map<string, Cookie>) {
     const after = (await cookiesNow()) ?? new Map<string, Cookie>();
     for (const key of new Set([...before.keys(), ...after.keys()])) {

@@ -53,7 +53,7 @@ export function makeNamedRecords(crawl: Crawl) {
   const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}]+/gu, ' ');
 
   return {
-    /** Notes what a page looks like. `look` consists of its titles, columns and fields, `parts` only of the latter. */
+    /** Notes what a page looks like. `look` has its titles, columns and fields; `parts` lacks the titles. */
     note(address: string, look: string, parts: string) {
       const { pages, same } = known();
       const end = placeOfLast(address);
@@ -70,8 +70,9 @@ export function makeNamedRecords(crawl: Crawl) {
       }
     },
     /**
-     * Whether the page is probably like others that were seen: those of other records in its folder, or, for
-     * "/projects/bakery/orders", the orders of at least `times` other projects, if the projects' pages look alike.
+     * Whether the page probably looks like others that were seen: like those of other records in its folder, or, for
+     * "/projects/bakery/orders", like the orders of other projects. For this, at least `times` other projects must have
+     * such a page, and the projects' pages must look alike.
      */
     isSeen: (address: string, times: number) =>
       endsWithRecord(address) ||

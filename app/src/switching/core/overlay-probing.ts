@@ -30,7 +30,7 @@ interface Level {
   pageId: string;
   item: CrawlItem;
   frameId: number | undefined;
-  /** Hashes of the states on the way to this one: first the one that a click on the page opened, last this one. */
+  /** Hashes of the states that led here. The first was opened by a click on the page; the last is this state itself. */
   way: string[];
 }
 

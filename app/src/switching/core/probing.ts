@@ -223,7 +223,7 @@ export function makeProbing(
     return true;
   }
 
-  /** The page that the content frame shows, such as a record beside its list. Empty if it has shown this before. */
+  /** The page that the content frame shows, such as a record beside its list. Empty if it was shown there before. */
   async function openedInside({ frame, screen, shownInside }: ProbePass): Promise<string> {
     const { url = '' } = (!frame && (await settling.contentFrame(screen.meta, []))) || {};
     if (!url || shownInside.has(url)) return '';

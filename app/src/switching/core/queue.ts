@@ -42,7 +42,7 @@ const ENOUGH_LEADING = 3;
 /** Addresses of files, which the browser would download or display by itself. */
 const FILE =
   /\.(?:png|jpe?g|gif|webp|svg|ico|tsv|ics|rss|atom|xml|json|txt|log|gz|tar|mp[34])$|\/(?:rss|atom|ical|ics)(?:\/|$)/i;
-/** Addresses with a token against forged requests, which may change something, since no others need such a token. */
+/** Addresses with a token against forged requests. Only requests that change something need such a token. */
 const GUARDED = /[?&;][\w-]*(?:tok|csrf|nonce)=/i;
 /** If this many addresses of a folder were files, all addresses of the folder count as files. */
 const ENOUGH_FILES = 2;
@@ -229,8 +229,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * The position in the queue of the item to open next, which has the lowest rank, or of the one to open last.
-   * `isWanted` gets the difference between an item's rank and that of the item found so far.
+   * Finds the item with the lowest rank, which is opened next, or the one with the highest. Returns its position in the
+   * queue. `isWanted` gets the difference between an item's rank and that of the item found so far.
    */
   function placeOf(isWanted: (difference: number) => boolean): number {
     let [found, best] = [0, [] as number[]];

@@ -31,7 +31,7 @@ export function makeRefusedWrites(
   network: NetworkEvidence,
 ) {
   let contracts: WriteContract[] = [];
-  /** The forms of which it is known that submitting them sends a request. */
+  /** The forms that have tried to send a request when they were submitted. */
   const observedForms = new Set<string>();
 
   function hold(

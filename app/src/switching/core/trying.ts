@@ -18,8 +18,8 @@ export type Look = NonNullable<ReturnType<typeof page.swFingerprint>> & { at: nu
 type Times = Pick<Look, 'times' | 'at'>;
 
 /**
- * The times on a page that have changed by more than clocks would have, such as another day's free hours. A single one
- * doesn't count: it may be the time left of a renewed session.
+ * The times on a page that have changed by more than clocks would have, such as another day's free hours. If only one
+ * has changed, it doesn't count: it may be the remaining time of a session that was renewed.
  */
 export function newTimes(before: Times, after: Times): number[] {
   const ticks = (after.at - before.at) / 1000 + 2;
