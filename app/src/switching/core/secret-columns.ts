@@ -89,7 +89,7 @@ export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
 const ROW = /<table\b|<tr\b(?:(?!<tr\b|<\/t(?:able|r)\b)[^])*/gi;
 const CELL = /(<t[hd]\b[^<>]*>)((?:(?!<t[hd]\b|<\/t[hd]\b)[^])*)/gi;
 
-/** Like `withoutColumnsBelow`, for tables in markup, such as in a script's texts, which the page may never show. */
+/** Like `withoutColumnsBelow`, for tables in a text with markup, such as an answer that the page never shows. */
 export function withoutColumnsInMarkup(markup: string, hidden: string): string {
   let areSecret: boolean[] = [];
   return markup.replace(ROW, (row: string) => {
