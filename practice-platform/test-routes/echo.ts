@@ -61,7 +61,7 @@ export function echoRoutes({ accountOf, bearerAccountOf }: Accounts): Routes {
     '* /api/contracts/echo/{rest*}': echo,
     '* /api/audience/echo/{rest*}': echo,
     '* /api/practice/events': events,
-    '* /api/generate/practice-events': events, // screens like the app builder may call `/api/generate`, but not `/api/practice`
+    '* /api/generate/practice-events': events, // for screens that may call `/api/generate`, but not `/api/practice`
     '* /api/practice/bearer-only': (call) => ({ body: { owner: bearerAccountOf(call).id } }),
     'PUT /api/practice/piece': (call) => {
       accountOf(call);
