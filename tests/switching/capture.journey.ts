@@ -3,11 +3,13 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
 import { startOldApplication, type OldApplication } from '../../practice-platform/old-app/application.ts';
-import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
 import { openAgent } from '../support/chat.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
+import { becomeOwner } from '../support/screens.ts';
 import { until } from '../support/until.ts';
 import { enter, LONG, openPanel, pageAt, signIn, start } from './capture.ts';
 
@@ -156,6 +158,25 @@ test('a platform that doesn’t answer holds nobody up: the owner is told, may l
   await says(app, 'Capture finished');
   expect((await captureOf(app)).status).toBe('stopped');
 }, 180_000);
+
+test('a sign-out while the platform makes the capture leaves none behind that its owner can’t continue', async () => {
+  const old = await startOld();
+  const app = await sharedApp();
+  await openPanel(app);
+  const { bar, source } = await enter(app, `${old.address}/returned`);
+  await source.getByText('Nine orders').waitFor();
+  const CAPTURES = 'POST /api/switching/captures';
+  const make = holdNext(app, CAPTURES);
+  await start(bar);
+  await until('the request', () => app.platform.requests(CAPTURES).length);
+  const signedInAgain = becomeOwner(app, practiceAccounts[0]!);
+  await pause(1000); // by now the sign-out waits for the answer
+  make();
+  await signedInAgain;
+  await openPanel(app);
+  await says(app, 'Capture paused');
+  expect((await app.platform.area('captures')).captures()).toHaveLength(1);
+}, 120_000);
 
 test.skipIf(!hasPracticeDesktop)(
   'a capture that stops tells the owner by a notice, which leads to the reason',

@@ -273,10 +273,12 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     async interrupt(reason: string) {
       if (crawl()?.status === 'running') await interruptUnseen(reason);
     },
-    disconnect() {
+    async disconnect() {
+      // a capture that the platform is just making would stay there, empty, and the owner couldn't continue it
+      await capture?.engine.untilMade();
       owner?.endCalls();
       epoch++;
-      return queued(endAll);
+      await queued(endAll);
     },
   };
   return service;

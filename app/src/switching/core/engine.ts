@@ -85,6 +85,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     publishPause,
   });
   let isStarting = false;
+  let making: Promise<unknown> = Promise.resolve();
   let walking: Promise<void> = Promise.resolve();
 
   async function walkScreen(item: CrawlItem, norm: string) {
@@ -111,7 +112,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   const telling = makeTelling(crawl, client, report, () => {
     if (!crawl.isWalking && crawl.record?.status === 'paused') walking = tellAgain().catch(crawl.fail);
   });
-  const newCapture = makeNewCapture(client, telling);
+  const newCapture = makeNewCapture(client, telling, host.storage);
   const warnOfGaps = () => host.diagnostics().forEach((gap) => report.warn(gap));
 
   async function tellAgain() {
@@ -181,7 +182,9 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
         const mayRead = await host.permissions.contains({ origins: [`${origin}/*`] }).catch(() => false);
         if (!mayRead) throw new Error(`no site access to ${origin} — allow the extension on this site first`);
         const merged = { ...DEFAULTS, ...settings };
-        const captureId = await newCapture(origin, label || name, merged);
+        const made = newCapture(origin, label || name, merged);
+        making = made;
+        const captureId = await made;
         crawl.lastError = '';
         crawl.record = newRecord({
           captureId,
@@ -252,6 +255,8 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       telling.later(0);
       return record;
     },
+    /** Resolves when no request for a new capture is on its way. */
+    untilMade: () => making.catch(() => {}),
     leave: telling.end,
     /** Whether pages of this kind ask even a signed-in owner for a password, such as a page to change the password. */
     knowsAsPasswordPage: (url: string) => normalizeUrl(url).template in (crawl.record?.passwordPages ?? {}),

@@ -22,8 +22,21 @@ test.each([
       return { captures };
     },
   } as unknown as CaptureClient;
-  const newCapture = makeNewCapture(client, { ask: (question) => question(new AbortController().signal) });
-  await expect(newCapture('https://shop.example', '', DEFAULTS)).rejects.toThrow('platform_no_answer');
-  expect(await newCapture('https://shop.example', '', DEFAULTS)).toBe(id);
+  const disk = new Map<string, unknown>();
+  const local = {
+    get: async (keys: string[]) => Object.fromEntries(keys.map((key) => [key, disk.get(key)])),
+    set: async (patch: object) => Object.entries(patch).forEach((entry) => disk.set(...entry)),
+    remove: async (keys: string[]) => keys.forEach((key) => disk.delete(key)),
+  };
+  // each opening of the application has a crawler of its own
+  const newCapture = () =>
+    makeNewCapture(
+      client,
+      { ask: (question) => question(new AbortController().signal) },
+      { local },
+    )(...(['https://shop.example', '', DEFAULTS] as const));
+  await expect(newCapture()).rejects.toThrow('platform_no_answer');
+  expect(await newCapture()).toBe(id);
+  expect(disk.size).toBe(0);
   expect(calls).toBe(asked);
 });

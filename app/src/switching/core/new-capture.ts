@@ -2,19 +2,27 @@
 // attempt may have created, so that it doesn't stay empty.
 import { messageOf } from '../../shared/error-mark.ts';
 import { NO_ANSWER, type CaptureClient } from './client.ts';
-import type { Fields } from './host.ts';
+import type { CaptureHost, Fields } from './host.ts';
 import type { CrawlSettings } from './settings.ts';
 import type { Telling } from './telling.ts';
+
+const KEY = 'unheard_capture';
+
+/**
+ * The last request for a new capture that got no answer. If the platform has made the capture all the same, it is in
+ * the platform's list, with this `asked_at` in its settings.
+ */
+interface Unheard {
+  origin: string;
+  asked_at: number;
+}
 
 export function makeNewCapture(
   client: Pick<CaptureClient, 'createCapture' | 'listCaptures'>,
   { ask }: Pick<Telling, 'ask'>,
+  { local }: CaptureHost['storage'],
 ) {
-  /**
-   * The last request for a new capture that got no answer. If the platform has made the capture all the same, it is in
-   * the platform's list, with this `asked_at` in its settings.
-   */
-  let unheard: { origin: string; asked_at: number } | undefined;
+  const forget = () => local.remove([KEY]).catch(() => {});
 
   async function madeBefore(asked_at: number): Promise<string | undefined> {
     const { captures } = await ask(client.listCaptures).catch((failure: unknown): Fields => {
@@ -27,18 +35,20 @@ export function makeNewCapture(
   }
 
   return async function newCapture(origin: string, label: string, settings: CrawlSettings): Promise<string> {
+    const unheard = (await local.get([KEY]))[KEY] as Unheard | undefined;
     const earlier = unheard?.origin === origin && (await madeBefore(unheard.asked_at));
     if (earlier) {
-      unheard = undefined;
+      await forget();
       return earlier;
     }
     const asked_at = Date.now();
-    unheard = { origin, asked_at };
+    // on the disk, since the owner may close the application or sign out before they try again
+    await local.set({ [KEY]: { origin, asked_at } satisfies Unheard }).catch(() => {});
     const { capture } = await ask((signal) =>
       client.createCapture(origin, label, { ...settings, asked_at }, signal),
     );
     if (!capture?.id) throw new Error('Invalid server response');
-    unheard = undefined;
+    await forget();
     return capture.id;
   };
 }
