@@ -1,9 +1,7 @@
 /** Makes the summary of the owner's plan and the card with their invitation link, each from several answers. */
 import { asNumber } from '../foundation/outside-values.ts';
-import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { Account, AccountPlanSummary, InviteCard } from '../shared/records/basics.ts';
 import type { Credits } from '../shared/records/panel.ts';
-import { businessOfWork } from './business-scope.ts';
 import { api, apiBase } from './client.ts';
 
 interface Billing {
@@ -19,19 +17,9 @@ interface ReferralStats {
   share_credits_earned: number;
 }
 
-const creditsUnderWay = new Map<string, Promise<Partial<Credits>>>();
-
-/** Reads the owner's credits. Simultaneous calls share one request, with a time limit in case its answer is lost. */
-export function readCredits(): Promise<Partial<Credits>> {
-  const caller = `${businessOfWork()} ${loadSessionSecret()}`;
-  const answer =
-    creditsUnderWay.get(caller) ??
-    api<Credits | null>('GET', '/api/agents/credits', undefined, { timeoutMs: 20_000 })
-      .then((credits) => credits ?? {})
-      .finally(() => creditsUnderWay.delete(caller));
-  creditsUnderWay.set(caller, answer);
-  return answer;
-}
+/** Reads the owner's credits, with a time limit in case the answer is lost. */
+export const readCredits = async (): Promise<Partial<Credits>> =>
+  (await api<Credits | null>('GET', '/api/agents/credits', undefined, { timeoutMs: 20_000 })) ?? {};
 
 /** The summary of the owner's plan. Fails if the credits can't be read: they would show as 0. Others may be empty. */
 export async function planSummary(): Promise<AccountPlanSummary> {

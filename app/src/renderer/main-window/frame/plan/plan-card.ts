@@ -1,5 +1,6 @@
 // The card at the foot of the sidebar with the plan and the remaining credits. Once closed, the card returns only when
 // credits run low or the payment needs attention.
+import { newest } from '../../../../shared/late-answers.ts';
 import type { AccountPlanSummary } from '../../../../shared/records/basics.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { meter } from '../../../controls/meter.ts';
@@ -22,6 +23,7 @@ let underWay: Promise<AccountPlanSummary> | undefined;
 let nextLook: ReturnType<typeof setTimeout> | undefined;
 let isDue = false;
 let wordedName: string | undefined;
+const begin = newest();
 let showInCard: ((summary: AccountPlanSummary) => void) | undefined;
 
 export function startPlanCard() {
@@ -51,18 +53,20 @@ async function askAndShow() {
     isDue = true;
     lookIfDue();
   }, freshFor);
+  const isWanted = begin();
   try {
     const summary = await qv2OfOpenBusiness().accountPlan();
-    showPlan(summary);
+    if (isWanted()) showPlan(summary);
     return summary;
   } catch (failure) {
-    $('plan-card').hidden = true;
+    if (isWanted()) $('plan-card').hidden = true;
     throw failure;
   }
 }
 
 /** Updates the card with a plan that another view has read, so that both show the same plan. */
 export function showPlan(summary: AccountPlanSummary) {
+  begin(); // an answer that is still on its way is older
   wordedName = summary.planLabel;
   (showInCard ??= buildCard())(summary);
 }
