@@ -19,10 +19,10 @@ def content(base):
   lines = [row[0] for row in base.execute('SELECT line FROM shop ORDER BY rowid')] if columns else []
   return ''.join(line + '\\n' for line in columns[1:] + lines)
 
-def look(path):
+def look(path, ends):
   with tempfile.TemporaryDirectory() as scratch:
     copy = scratch + '/copy'
-    for end in ('', '-wal', '-journal'):
+    for end in ends:
       if os.path.exists(path + end): shutil.copyfile(path + end, copy + end)
     base = sqlite3.connect(copy)
     try:
@@ -67,7 +67,8 @@ for request in link:
   act, path, sql = json.loads(request)
   answer = {}
   try:
-    if act == 'look': answer['content'] = look(path)
+    if act == 'look': answer['content'] = look(path, ('', '-wal', '-journal'))
+    if act == 'look at file': answer['content'] = look(path, ('',))
     if act == 'open':
       kept[path] = connect(path)
       content(kept[path])
@@ -92,14 +93,14 @@ for request in link:
 export interface DatabaseProgram {
   pid: string;
   /**
-   * "look" reads a database's content without touching its files. "write" runs `sql` and returns the content that the
-   * program then sees. A table consists of two files, and is written as a whole. "die" ends the program in the middle
-   * of a change. "close" without a path closes all.
+   * "look" reads a database's content without touching its files, "look at file" without its journals. "write" runs `sql`
+   * and returns the content that the program then sees. A table consists of two files, and is written as a whole. "die"
+   * ends the program in the middle of a change. "close" without a path closes all.
    */
   ask(act: Act, path?: string, sql?: string): Promise<Answer>;
 }
 
-type Act = 'look' | 'open' | 'open table' | 'write' | 'write table' | 'die' | 'close';
+type Act = 'look' | 'look at file' | 'open' | 'open table' | 'write' | 'write table' | 'die' | 'close';
 
 interface Answer {
   content?: string;

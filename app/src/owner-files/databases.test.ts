@@ -22,6 +22,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import type { RestoreResult } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
@@ -364,14 +365,18 @@ test.runIf(hasPython && process.platform === 'linux').each([
     expect(readFileSync(at('shop.db')).equals(byAgent)).toBe(true); // doesn't get the rows of the old journal
     process.kill(pid);
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    expect(ordersIn(folder)).toBe('');
 
     const [point] = (await points.list()).reverse();
     const plan = await points.preview(point!.id);
     const files = plan.ok ? plan.files : [];
     const replaced = { rel: 'shop.db', does: 'replace', seen: expect.any(String) };
     expect(files.find(({ rel }) => rel === 'shop.db')).toEqual(replaced);
-    expect(await points.restore(point!.id, files)).toMatchObject({ ok: true });
+    const result = await points.restore(point!.id, files);
+    expect(result).toMatchObject({ ok: true });
     expect(ordersIn(folder)).toBe('bread rolls');
+    await points.restore((result as RestoreResult).undo_point!);
+    expect(ordersIn(folder)).toBe('');
   },
 );
 

@@ -162,11 +162,20 @@ async function partsWithoutName(place: string, path: string): Promise<Unnamed['p
 async function isReplacedByCopy({ place, path, parts }: Unnamed, earlier: string, written: Set<string>) {
   const present = await lstat(place).catch(() => undefined);
   if (!present || written.has(fileId(present))) return false;
-  for (const ending of parts.keys()) {
-    const isCopyOf = (file: string) => haveSameBytes(file + ending, place + ending);
-    if (ending !== SHARED && !(await isCopyOf(path)) && !(earlier && (await isCopyOf(earlier)))) return false;
-  }
+  for (const ending of parts.keys())
+    if (ending !== SHARED && !(await isCopied(place, path, earlier, ending))) return false;
   return true;
+}
+
+/**
+ * Whether the file at `place`, or its journal, is the same as the one with this second name is now, or as its copy
+ * `earlier`.
+ */
+export async function isCopied(place: string, path: string, earlier: string, ending = ''): Promise<boolean> {
+  const open = openFiles.get(path)?.parts.get(ending);
+  const copies = [open ? nameOf(open) : path && path + ending, earlier && earlier + ending];
+  for (const copy of copies) if (copy && (await haveSameBytes(copy, place + ending))) return true;
+  return false;
 }
 
 async function giveNamesBack({ place, path, version, parts }: Unnamed): Promise<boolean> {

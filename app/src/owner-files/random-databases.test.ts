@@ -72,13 +72,16 @@ const OWNERS = 'add add add change open open close kill die copy move delete rev
 /**
  * What agents do. "rebuild" and "copy" put a new file in place of the old one, "overwrite" writes into the old one. "revert"
  * brings back a copy from before all work, with its date. "sed" puts exact copies in place of all files of a database or
- * table, as `sed -i` does. "tidy" deletes journals, and "rename" renames the folder "sub".
+ * table, as `sed -i` does. "tidy" deletes journals, and "rename" renames the folder "sub". "swap" puts another database in
+ * place, made from the old one, and "reset" an old backup; both leave the journals of the replaced one there.
  */
 const AGENTS =
-  'add change empty migrate vacuum mode rebuild copy overwrite move delete revert sed tidy rename'.split(' ');
+  'add change empty migrate vacuum mode rebuild copy overwrite move delete revert sed tidy rename swap reset'.split(
+    ' ',
+  );
 /** What can be done with a table. */
 const WITH_TABLES = 'add change empty open close kill copy move delete sed'.split(' ');
-const WITHOUT_WRITING = ['move', 'delete', 'rebuild', 'sed', 'tidy'];
+const WITHOUT_WRITING = ['move', 'delete', 'rebuild', 'sed', 'tidy', 'swap', 'reset'];
 const WITH_TWO = ['copy', 'move', 'overwrite'];
 const MODES = ['wal', 'delete', 'persist', 'truncate'];
 /** A name that ends with "t" is that of a table, which consists of two files with the same lines. */
@@ -113,7 +116,8 @@ const KNOWN = `
   owner open a, agent move a sub/c: undo 1
   run owner open a, agent delete a, also owner add a, owner undo a: restore 0
   run owner open a, agent revert a, run agent change a, run owner add a: undo 2
-  owner open a, agent move a sub/c, run agent change sub/c: undo 0`;
+  owner open a, agent move a sub/c, run agent change sub/c: undo 0
+  owner open a, owner add a, agent swap a, owner add a, owner close a: restore and back 0`;
 
 const programs: DatabaseProgram[] = [];
 const idle: DatabaseProgram[] = [];
@@ -144,8 +148,18 @@ async function tryOut(trial: Trial<Happens>) {
   const reader = await reading;
   let program = await takeProgram(dirname(folder));
 
+  /** The numbers of files that agents have put in place, with that of the journal which lay there already. */
+  const swapped = new Map<number, number | undefined>();
+  const numberOf = (name: string) => statSync(at(name), { throwIfNoEntry: false })?.ino;
+  /** Whether the journal beside a database is still that of the one which had this place before. */
+  function hasOldJournal(name: string): boolean {
+    const journal = numberOf(`${name}-wal`);
+    return journal !== undefined && swapped.get(numberOf(name) ?? 0) === journal;
+  }
+
   async function contentOf(name: string): Promise<string> {
-    if (!isTable(name)) return (await reader.ask('look', at(name))).content ?? '';
+    if (!isTable(name))
+      return (await reader.ask(hasOldJournal(name) ? 'look at file' : 'look', at(name))).content ?? '';
     const parts = OF_TABLE.map((part) => at(name + part)).map((path) =>
       existsSync(path) ? readFileSync(path, 'utf8') : 'nothing',
     );
@@ -253,6 +267,14 @@ async function tryOut(trial: Trial<Happens>) {
     return '';
   }
 
+  /** Puts a new file in place of a database, but leaves the journals there. */
+  function putOver(name: string) {
+    const isSame = readFileSync(at('.new')).equals(readFileSync(at(name)));
+    if (!isSame) swapped.set(numberOf('.new')!, numberOf(`${name}-wal`));
+    renameSync(at('.new'), at(name));
+    return '';
+  }
+
   /** Does what an event says, if that is possible. Returns what went wrong for the owner or the agent. */
   async function act({ who, act, file, to }: Happens, before: Texts): Promise<string> {
     const [isOwner, isThere] = [who === 'owner', file in before];
@@ -317,6 +339,17 @@ async function tryOut(trial: Trial<Happens>) {
     if (act === 'move' || act === 'delete' || isTable(file)) {
       arrange(act, file, to);
       return '';
+    }
+    if (act === 'swap')
+      return (
+        (await sqlite(file, `VACUUM INTO '${at('.new')}'`)) ||
+        (await sqlite('.new', `CREATE TABLE IF NOT EXISTS shop (line); ${insert}`)) ||
+        putOver(file)
+      );
+    if (act === 'reset') {
+      if (!existsSync(backupOf(file))) return '';
+      copyFileSync(backupOf(file), at('.new'));
+      return putOver(file);
     }
     if (act === 'copy') return replace(to, file, '.backup');
     if (act === 'rebuild') return replace(file, file, 'VACUUM INTO');
@@ -400,6 +433,7 @@ async function tryOut(trial: Trial<Happens>) {
     stop = undefined;
     const after = before ? await read() : {};
     for (const name in before) if (after[name] !== before[name]) lastChangedBy.set(name, 'owner');
+    if (NAMES.some(hasOldJournal)) faults.push('a new database has the old one’s journal');
   }
   for (const event of events) {
     const { who, act, file, how } = event;
@@ -429,6 +463,11 @@ async function tryOut(trial: Trial<Happens>) {
   async function judgeEnd() {
     const before = await read();
     const ended = await owner.finish({ whose, read });
+    if (ended?.isBack) {
+      const back = await read();
+      await closeAll();
+      if (changedNames(back, await read()).length) faults.push('a database changed as its program ended');
+    }
     if (!ended || ended.isBack) return;
     const { undone, point } = ended;
     const after = await read();

@@ -43,6 +43,7 @@ import { keepVersions, keptVersion, rewrittenAmong } from './kept-versions.ts';
 import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts';
 import { madeByTools } from './made-by-tools.ts';
 import { isRepositoryYounger, marksChanged, marksOf } from './marks.ts';
+import { dropOldJournals, journalsAmong } from './old-journals.ts';
 import { holdOpenFiles, releaseHeld, movedByPrograms, unlinkedAmong, MOST_SHARED } from './open-files.ts';
 import { coverHeld } from './point-copies.ts';
 import { holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
@@ -353,6 +354,7 @@ function storeWatch(it: Watched) {
     marks: [...it.marks],
     checkouts: [...it.checkouts],
     points: it.points,
+    journals: [...it.journals],
     files: [...it.files],
     running: [...it.running],
     kept: [...it.kept],
@@ -378,7 +380,7 @@ function dropStored(it: Watched) {
  * are marked as doubtful.
  */
 async function compareAfterKill(stored: Stored) {
-  const { files, links, furtherNames, marks, checkouts, running, kept, held, ...rest } = stored;
+  const { files, links, furtherNames, marks, checkouts, running, kept, held, journals, ...rest } = stored;
   await processGroups.clear();
   if (await isAway(rest)) return;
   for (const point of running.flatMap(pointsOf)) await addCopied(point);
@@ -388,6 +390,7 @@ async function compareAfterKill(stored: Stored) {
     points: [],
     ...rest,
     files: new Map(files),
+    journals: new Map(journals),
     links: new Map(links),
     furtherNames: new Map(furtherNames),
     marks: new Map(marks),
@@ -452,6 +455,7 @@ async function listFolder(folder: string): Promise<Watched> {
     files: await statesOf(folder, files),
     seenAt,
     touchedAt: touchedAmong(files),
+    journals: await journalsAmong(folder, files),
     sharedFiles: sharedAmong(files),
     disks: disksBelow(folder),
     remade,
@@ -489,13 +493,21 @@ function findChanges(it: Watched, { begins = false } = {}): Promise<Found> {
 
 async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   if (await isAway(it)) return { files: [], hasMore: false };
-  for (const point of [...it.running].flatMap(pointsOf)) await saveEndangered(point);
+  const points = [...it.running].flatMap(pointsOf);
+  for (const point of points) await saveEndangered(point);
   const isAtWork = [...it.running].some(
     ({ ran, isInBackground }) => !isInBackground && ran?.until === Infinity,
   );
-  const cutOff = await reconnectPrograms(it, isAtWork, (rel) =>
-    keptVersion(it, holderOf(it.held.get(rel)!), { rel, was: it.files.get(rel) ?? null }),
-  );
+  async function earlierOf(rel: string): Promise<string> {
+    const was = it.files.get(rel) ?? null;
+    for (const point of points) {
+      const copy = await keptVersion(it, point, { rel, was });
+      if (copy) return copy;
+    }
+    return '';
+  }
+  const cutOff = await reconnectPrograms(it, isAtWork, earlierOf);
+  if (it.running.size) await dropOldJournals(it, isAtWork, earlierOf);
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const seenAt = Date.now();
   const found = await survey(it.folder, { earlier, entersHistory: false });
@@ -549,7 +561,8 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     ...(cutOff.has(change.rel) && now && { replacedAt: changedAt.get(change.rel)! }),
   }));
   const sharedFiles = sharedAmong(found.files);
-  Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, sharedFiles, disks });
+  const journals = await journalsAmong(it.folder, found.files, it.journals);
+  Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, journals, sharedFiles, disks });
   Object.assign(it, { remade, repositories });
   await noteNextChanges(placesOf(it));
   const moved = await movedByPrograms(it, changes);

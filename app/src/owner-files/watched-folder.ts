@@ -7,6 +7,7 @@ import type { Written } from '../foundation/written-by-ended.ts';
 import type { FolderIdentity } from './deleted-folder.ts';
 import type { FurtherNames } from './joined-files.ts';
 import type { Marks } from './marks.ts';
+import type { Journal, Journals } from './old-journals.ts';
 import type { FileState } from './step-changes.ts';
 
 /** During a command shorter than this, changes by the owner are unlikely. */
@@ -56,6 +57,7 @@ export interface Watched {
   seenAt: number;
   /** When each file was last written, or moved here, in milliseconds since 1970. Programs can't set this time. */
   touchedAt: Map<string, number>;
+  journals: Journals;
   /** Files that other accounts' programs may write; see `sharedAmong`. */
   sharedFiles: string[];
   /** The disks that were mounted inside the folder, by path. */
@@ -103,6 +105,7 @@ export interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
   checkouts?: [string, string][];
   points?: string[];
   seenAt?: number;
+  journals?: [string, Journal][];
   files: [string, FileState][];
   running: Step[];
   kept: [string, { state: FileState; path: string }][];
