@@ -136,7 +136,7 @@ async function saveChanges(agent: Agent) {
     if (isMoved) await put(`${agentPath()}/manager`, { manager_agent_id });
   });
   if (!isSaved) return;
-  // the same texts also hold an unsent standing task, which stays
+  // delete only these fields: `draft` also holds the text of an unsent standing task
   for (const key of FIELDS) for (const place of [key, `${key} before`]) draft.delete(place);
   toast(t('ag_saved', { name: sayName(agent) }));
   AGS.close();

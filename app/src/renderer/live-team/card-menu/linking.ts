@@ -33,7 +33,7 @@ interface Target {
   centre: Point;
 }
 
-/** After the press that ends linking, its click or context menu comes within this many milliseconds. */
+/** The press that ends linking is followed by a click or a context menu within this time, in milliseconds. */
 const LATE_CLICK_MS = 400;
 
 /** The line that the owner is drawing, from the card of the agent `id`. */

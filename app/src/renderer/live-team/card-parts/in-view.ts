@@ -1,4 +1,5 @@
-// Marks the cards that are in view with `data-seen`. Endless animations cost frames, so only marked cards are animated.
+// Marks the cards that are in view with `data-seen`. Endless animations slow the page down, so only marked cards are
+// animated.
 
 let observer: IntersectionObserver | undefined;
 

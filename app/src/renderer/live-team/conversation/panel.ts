@@ -89,7 +89,10 @@ const box = makeWritingBox({
 });
 let timer: ReturnType<typeof setTimeout> | undefined;
 let areActsOpen = false;
-/** Called with every change of the thread and every read of its messages: older answers would undo the change. */
+/**
+ * Call this for every change of the thread and every read of its messages: it drops older answers, which would undo the
+ * change.
+ */
 const begin = newest();
 
 const isOpen = () => RS.agentId !== '';

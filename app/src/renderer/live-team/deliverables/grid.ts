@@ -78,7 +78,7 @@ export async function outLoad(force = false) {
   }
   await Promise.all(Array.from({ length: AT_ONCE }, work));
   OUT.failed = agents.length > 0 && unread.size === agents.length;
-  // what is known of agents that couldn't be read now stays
+  // if an agent's files couldn't be read now, those that were read earlier stay
   if (!OUT.failed) OUT.items = merged([...found, ...OUT.items.filter(({ agentId }) => unread.has(agentId))]);
   Object.assign(OUT, { busy: false, loadedAt: Date.now() });
   outPaint();

@@ -188,7 +188,7 @@ export async function pollChild(mission: Mission, delegation: MissionDelegation)
     for (const event of (isFirst ? events.slice(0, 2) : events).reverse())
       applyChildEvent(delegation, event, !isFirst);
   } catch {
-    // the outcome is also reported by the run that handed on the work
+    // ignore a failure: the run that handed on the work reports the outcome, too
   } finally {
     delegation.childBusy = false;
   }

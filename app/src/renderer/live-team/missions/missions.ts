@@ -164,7 +164,7 @@ function syncDelegation(mission: Mission, id: string) {
   }
 }
 
-/** Schedules the mission's next poll, in place of a scheduled one. */
+/** Schedules the mission's next poll. If one is scheduled already, the new one replaces it. */
 export function pollMission(mission: Mission, ms = PERIOD) {
   clearTimeout(mission.pollT);
   mission.pollT = setTimeout(() => void pollMissionNow(mission), ms);

@@ -41,7 +41,9 @@ interface SendOptions extends MissionOptions {
   id?: string;
   /** What is sent in addition to the text. */
   files?: CommandExtras & { files?: FileToGo[] };
-  /** What the owner typed, if `text` has more. It is restored if the page ends before the message is sent. */
+  /**
+   * What the owner typed, if the page has added to it in `text`. Restored if the page ends before the message is sent.
+   */
   typed?: string;
   /** The message's conversation; without it, the rules for sending decide. */
   conversation?: Conversation;
@@ -117,12 +119,12 @@ export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Pro
 /** By agent: a promise that is fulfilled when all messages to this agent were sent. It never rejects. */
 const SENDQ = new Map<string, Promise<unknown>>();
 
-/** Called when a message leaves, with its whole text and the id of its conversation. */
+/** Called just before a message is sent, with its whole text and the id of its conversation. */
 type Leaves = (text: string, conversation: string) => void;
 
 /**
  * Sends from this page. The text is stored until the platform has answered, in case the page is closed: first as a
- * draft, since the queue may be long, and from the moment in which it leaves as a message that may have arrived.
+ * draft, since the queue may be long, and once it is being sent, as a message that may have arrived.
  */
 function fromHere(
   agentId: string,

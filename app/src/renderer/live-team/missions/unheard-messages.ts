@@ -13,7 +13,7 @@ export interface Unheard {
   conversation: string;
   /** The message as the platform shows it. */
   text: string;
-  /** What the owner has typed of it. */
+  /** The part of `text` that the owner typed. */
   written: string;
   /** When it was sent, by this computer's clock. */
   at: number;
@@ -24,10 +24,12 @@ const KEY = 'agentsLive.unheard';
 const SHOWN_WITHIN = 15_000;
 const LOOKS_EVERY = 3000;
 const MOST_LOOKS = 8;
-/** The header with the platform's time has whole seconds, and an answer takes a moment. */
+/**
+ * How far the platform's time may be off, in milliseconds: its header has whole seconds, and an answer takes a moment.
+ */
 const NEAR = 2000;
 
-/** The messages without an answer that earlier pages have sent. */
+/** Messages sent by earlier pages that were closed or reloaded before the answer came. */
 export const unheardMessages = () => storedList<Unheard>(KEY);
 
 export function forgetUnheard(id: string) {
@@ -35,7 +37,7 @@ export function forgetUnheard(id: string) {
   storeChoice(KEY, left.length ? JSON.stringify(left) : null);
 }
 
-/** Stores a message that is leaving now, until `forgetUnheard`. */
+/** Stores a message that is being sent now, until `forgetUnheard` is called. */
 export function noteUnheard(message: Unheard) {
   storeChoice(KEY, JSON.stringify([...unheardMessages(), message]));
 }

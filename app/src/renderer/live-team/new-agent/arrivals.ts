@@ -31,7 +31,10 @@ export function markArrivals() {
   cardMarks.push(({ id }) => (isFresh(id) ? 'fresh' : ''));
 }
 
-/** Marks agents as new and reads the team again. Returns whether the owner still waits, so that they can be shown. */
+/**
+ * Marks agents as new and reads the team again. Returns whether the owner has waited for that; only then the caller may
+ * bring the new agents into view.
+ */
 export async function naArrived(ids: string[]): Promise<boolean> {
   const hasWaited = ownerWaits({ inWindow: true });
   for (const id of ids) arrived.set(id, Date.now());

@@ -42,7 +42,7 @@ export const atStart = {
 export const NA = { ...atStart };
 export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy });
 
-/** Texts written in the dialog, which survive closing dialog or page until something has been created from them. */
+/** Texts written in the dialog. They are kept, even if the page is closed, until something was created from them. */
 export const written = () => unsentTexts(form());
 const form = () => `new-agent.${teamId()}`;
 

@@ -80,7 +80,9 @@ function keepToken(token: string) {
   if (!desktop) storeChoice(TOKEN_KEY, token || null);
 }
 
-/** The browser cuts off the calls of a page that ends. This isn't their result, so from then on no call fails. */
+/**
+ * When a page ends, the browser cuts off its calls. They may still succeed, so from then on no call reports a failure.
+ */
 export function endCallsWithPage() {
   addEventListener('pagehide', () => (isPageOver = true));
   addEventListener('pageshow', () => (isPageOver = false));

@@ -50,7 +50,7 @@ const SWITCH = 'agentsLive.orbit';
 export const MOST_CIRCLES = 24;
 export const OVER: readonly string[] = ['done', 'failed', 'blocked', 'cancelled'];
 
-/** Whether the owner has the circles shown. */
+/** Whether the owner has turned the circles on. */
 export const ORB = { on: storedChoice(SWITCH) === '1' };
 export const circles = new Map<string, Circle>();
 
@@ -175,7 +175,7 @@ export function follow(mission: Mission, line: string) {
   if (mission.finished) {
     if (isOver(circle)) circle.doneAt ||= Date.now();
     else if (mission.mode === 'live') {
-      // the task waits for the owner or has gone quiet: from now on `watch.ts` polls its run
+      // the task waits for the owner, or has reported nothing for a while: from now on `watch.ts` polls its run
       circleByMission.delete(mission);
       Object.assign(circle, { mission: undefined, heardAt: Date.now() });
     }

@@ -90,7 +90,7 @@ function laterRun({ agentId, convId }: Circle, events: RunEvent[]) {
     ?.runs.find((run) => convId && run.conversation_id === convId && serverMs(run.created_at) > askedAt);
 }
 
-/** The state of a run, by its newest event that tells a state. Notes after the end of a run tell none. */
+/** The state of a run, from its newest event that has a state. Notes that follow the end of a run have none. */
 function stateIn(events: RunEvent[]): { state?: CircleState; tick: string } {
   let tick = '';
   for (const event of events) {

@@ -123,7 +123,7 @@ function wallFlip(before: Rects) {
   followCards();
 }
 
-/** Draws with each frame what belongs to the cards, the last time when they have arrived. */
+/** Redraws the lines between the cards in each frame while cards glide, and once more when they have arrived. */
 function followCards() {
   if (isGliding()) requestAnimationFrame(followCards);
   else TW.glides = [];
@@ -220,7 +220,7 @@ export function wallMakeFree() {
   if (TW.shape === 'free') return;
   shapeLeft.tell({ isKept: true });
   const { main, content, inner } = wall();
-  for (const glide of TW.glides) glide.finish(); // else cards would stay where they are only passing
+  for (const glide of TW.glides) glide.finish(); // or gliding cards would be kept at a place halfway
   const before = wallRects();
   const model = wallModel(TW.fold);
   // positions of unknown agents belong to another business and stay

@@ -42,7 +42,7 @@ const WAIT = {
   /** When the approvals were last read; 0 before the first time. */
   at: 0,
   busy: false,
-  /** Whether the list was opened during a read, whose answer may be older than that. */
+  /** True if the list was opened during a read. The answer may be outdated by then, so the list is read again. */
   again: false,
   failed: false,
   /** `dropping`: items that are being removed. `dropped`: items that have been removed. */

@@ -87,7 +87,7 @@ function show(role: 'dialog' | 'alertdialog', title: string, body: HTMLElement[]
 
 /**
  * Says that another account uses the owner's number on all WhatsApp lines. `again` tries to connect the agent once
- * more, with true by taking one of these lines from the other account.
+ * more; `again(true)` takes one of these lines from the other account.
  */
 export function waOtherAccount(
   { phone, canMove, moveNeedsCode }: Extract<LinkAnswer, { kind: 'other-account' }>,

@@ -44,7 +44,8 @@ const PAL = {
   idx: 0,
   rows: [] as PalRow[],
   /**
-   * The chosen agent's actions as first shown. They stay so, or another could come under the pointer before a press.
+   * The chosen agent's actions as first shown. Later answers don't change them: another action could move under the
+   * pointer just before a click.
    */
   acts: [] as ReadyAction[],
   note: '',

@@ -52,7 +52,7 @@ async function hear(outcome: TeamOutcome) {
   missions.delete(id);
   if (status === 200) {
     if (mission && data) await follow(mission, Promise.resolve(outcome));
-    // without `data`, as after a restart of the app, the run can't be followed here, but is shown like any other
+    // after a restart of the app, `data` is missing: the run is then shown like work that was started elsewhere
     else if (mission) dropMission(mission, false);
     return;
   }

@@ -14,7 +14,7 @@ import { t } from '../words/words.ts';
 import { readByPlatform } from './message-files.ts';
 
 const LONGEST = 120_000;
-/** Smaller recordings, in bytes, are accidental. */
+/** A recording with fewer bytes than this was made by accident, and is dropped. */
 const SMALLEST = 2000;
 
 interface Box {

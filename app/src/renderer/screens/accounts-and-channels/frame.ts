@@ -44,7 +44,7 @@ export function openSharedLists(ctx: ScreenContext) {
     agents,
     workers: async () => (await agents()).filter(({ isManager }) => !isManager),
     apps: () => once('apps', () => readOwnedApps(ctx)),
-    /** Lets only a few rows in sight ask the platform at the same time who has access. */
+    /** Asks the platform who has access, only for rows in sight and only for a few of them at a time. */
     inSight: whenNear('300px', 4),
     forget: () => held.clear(),
   };

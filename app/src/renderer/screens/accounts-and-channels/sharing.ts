@@ -153,7 +153,7 @@ export function sharingTab({ ctx, sharedLists, clear, sayFailed }: Tab): TabPane
     );
   }
 
-  /** Lists the agents that may use a connection: only these can tell the owner news from it without being asked. */
+  /** Lists the agents that may use a connection, because only these can report news from it on their own. */
   function paintInitiative() {
     const able = roster.filter(({ id }) => [...granted.values()].some((agents) => agents.has(id)));
     const shown = able.map(({ id }) => id).join();

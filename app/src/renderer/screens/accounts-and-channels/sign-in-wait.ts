@@ -6,8 +6,8 @@ import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
 
 /**
- * Makes a tab's row for the sign-in or payment that it waits for. All tabs share `awaited`, the one begun last: only
- * that one is checked when the owner returns to the window.
+ * Makes a tab's row for the sign-in or payment that it waits for. All tabs share `awaited`, the sign-in or payment that
+ * was begun last. Only this one is checked when the owner returns to the window.
  */
 export function signInWait(
   ctx: ScreenContext,

@@ -102,7 +102,10 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
     );
   }
 
-  /** Whether the proposal and its price are still as shown. That it can still be chosen is checked by the platform. */
+  /**
+   * Whether the proposal and its price are still as shown. The platform checks whether the proposal can still be
+   * chosen.
+   */
   function isAsSeen(proposal: TenderProposal) {
     let tender: AppTender | undefined;
     const offerOf = ({ title, description: about, price: sum, demo_url }: TenderProposal) => ({

@@ -207,7 +207,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   }
 
   paint();
-  reaches.node.ariaBusy = 'true'; // until the owner's apps were read, of which one can be chosen
+  reaches.node.ariaBusy = 'true'; // until the owner's apps are read, from which one can be chosen
   const node = h(
     '.ns-stack.mcp-create',
     line,

@@ -26,7 +26,7 @@ export function readingOf<Answer>(
     changed();
   }
 
-  /** Resolves once the answer is in `state`. If the platform is asked again meanwhile, that is the later answer. */
+  /** Resolves once the answer is in `state`. If another read begins meanwhile, this one waits for its answer, too. */
   async function read() {
     latest = ask();
     for (let awaited; awaited !== latest;) await (awaited = latest);

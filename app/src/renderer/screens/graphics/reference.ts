@@ -92,7 +92,10 @@ export async function analyzeLanding(studio: Studio) {
   studio.paint();
 }
 
-/** The brief as a web page's analysis suggests it. What is missing there stays, but the language becomes English. */
+/**
+ * The brief as a web page's analysis suggests it. Fields that the analysis lacks stay as they are, except for the
+ * language, which becomes English.
+ */
 function filledBrief(form: Brief, analysis: unknown): Partial<Brief> {
   const found = asRecord(analysis);
   return {

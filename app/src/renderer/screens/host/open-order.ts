@@ -29,9 +29,9 @@ interface Orders<Answer> {
 export const acrossBusinesses = (ctx: ScreenContext): ScreenContext => ({ ...ctx, begun: ctx.begunForAll });
 
 /**
- * Lets the owner order one thing at a time, such as a key, or each thing (`of`) once at a time. An owner who leaves the
- * screen and comes back sees that the order is under way. The answer goes to the open screen, or else to the next
- * visit. Nothing is written to the disk.
+ * Lets the owner order one thing at a time, such as a key. With `of`, the name of the thing, different things can be
+ * ordered at the same time, but none twice. An owner who leaves the screen and comes back sees that the order is under
+ * way. The answer goes to the open screen, or else to the next visit. Nothing is written to the disk.
  */
 export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<Answer>) {
   const orders = ctx.begun<Orders<Answer>>(`order: ${key}`, {

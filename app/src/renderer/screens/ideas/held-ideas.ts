@@ -87,7 +87,10 @@ export function heldIdeas(
     if (state.trouble?.key !== 'load_failed') await more();
   }
 
-  /** Loads what couldn't be loaded, so that an owner far down the list stays there. */
+  /**
+   * Repeats only the load that failed: loading the first page again would take an owner far down the list back to the
+   * top.
+   */
   const retry = () => load(state.trouble?.key === 'load_failed' ? state.trouble.part : 'first');
 
   /** Adds generated ideas, which belong to the filter that is active now. */

@@ -229,7 +229,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     },
     /** The connected accounts, of one network or of all. */
     accounts: (network = '') => connected().filter(({ platform }) => !network || platform === network),
-    /** Whether the accounts were read, or can't be read. */
+    /** Whether reading the accounts has ended, with or without success. */
     areAccountsRead: () => !!(state.accounts || state.accountsTrouble),
     /**
      * The account for a post if the owner chooses none: the network's first account. Empty while that account must be
@@ -256,7 +256,10 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     businessNames: () => state.businesses.map(({ id, label }) => [id, label]),
     /** The business of a new item. */
     pickedBusiness: () => (filter.businesses.length === 1 ? filter.businesses[0]! : 'default'),
-    /** Whether the settings were read, or can't be read. Times shown before that may be in the wrong zone. */
+    /**
+     * Whether reading the settings has ended, with or without success. Times shown before that may be in the wrong
+     * zone.
+     */
     isZoneKnown: () => !!(state.settings || state.settingsTrouble),
     /** The time zone in which posts are planned and shown. */
     zone() {

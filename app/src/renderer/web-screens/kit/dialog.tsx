@@ -97,7 +97,10 @@ export function Dialog({
     }
     node.setAttribute('closedby', 'any');
     show(node);
-    /** Reopens the dialog and asks before input is lost: a second Escape closes it even if `cancel` prevents that. */
+    /**
+     * At a second Escape, the browser closes a dialog even if `cancel` was prevented. So this opens it again, and asks
+     * before input is lost.
+     */
     const reopen = () => {
       if (node.open) return; // the event is of an earlier closing: the owner has left the screen and come back at once
       show(node);

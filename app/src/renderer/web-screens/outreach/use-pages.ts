@@ -4,7 +4,7 @@ import { useAudienceRead } from './audience.ts';
 interface Page {
   rows: { id: string }[];
   hasMore: boolean;
-  /** Names the last row, if the platform asks for further ones by it. */
+  /** Stands for the last row, in lists where a request for further rows names the last one. */
   nextBefore?: string;
 }
 

@@ -29,7 +29,8 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
     async ({ quiet = false } = {}) => {
       const isWanted = begin.current?.();
       if (!isWanted) return;
-      // after a slow save, the `reload` of an earlier `key` may be called: the present one is read
+      // after a slow save, the `reload` of an earlier `key` may be called, which must read the data of the present
+      // `key`
       const { key: now, load } = current.current;
       if (!quiet) setState({ key: now });
       try {

@@ -58,7 +58,7 @@ export function openReviews(
     saving.delete(id);
   }
 
-  /** Saves a review. Replaces a newer one only if the owner saved that too, but the platform's answer was lost. */
+  /** Saves a review. Replaces a newer one only if that is the owner's own earlier save, whose answer was lost. */
   async function sendOver(id: string, sent: Review): Promise<Review> {
     try {
       return await send(id, sent);

@@ -46,7 +46,7 @@ export function avatarSaving(library: Shelf) {
       if (codeOf(failure) !== 'stale_revision') throw failure;
       await library.reload();
       const newer = library.rowOf(id);
-      // the newer version is an earlier try of this save, to which the platform's answer was lost
+      // the newer version comes from an earlier try of this save, whose answer was lost
       if (newer && includesAll(newer.config, sent)) return newer;
       of.attempt = undefined;
       // the owner must see the merged version before it is published

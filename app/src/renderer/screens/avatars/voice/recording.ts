@@ -7,7 +7,10 @@ export interface Recording {
   file?: File;
   name: string;
   hasConsent: boolean;
-  /** Sent again with the same id, a recording makes no second voice. Empty without a file. */
+  /**
+   * The id under which the recording is sent. Sending it again under the same id makes no second voice. Empty without a
+   * file.
+   */
   requestId: string;
   /** The part to use; undefined for the whole recording. */
   segment?: Segment;

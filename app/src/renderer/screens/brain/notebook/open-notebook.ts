@@ -7,9 +7,11 @@ import { t } from '../words.ts';
 import { isWorkedOn } from './source-facts.ts';
 
 const POLL_MS = 3000;
-/** With more sources than this, polling reads only the overview, and the whole notebook once a source may be done. */
+/**
+ * With more sources than this, polling reads the whole notebook only if the overview suggests that a source is done.
+ */
 const MOST_READ_WHOLE = 200;
-/** How long a large notebook isn't read at most if its overview doesn't count the sources that are done. */
+/** A large notebook is read whole at least this often if its overview doesn't count the sources that are done. */
 const LONGEST_UNREAD_MS = 60_000;
 
 export interface OpenNotebook extends NotebookLink {

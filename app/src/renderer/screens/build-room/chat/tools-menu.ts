@@ -15,7 +15,7 @@ export function toolsMenu(room: Room, actions: Pick<RoomActions, 'compose' | 'op
     dir: 'auto',
     placeholder: t('cr_wr_search'),
     ariaLabel: t('cr_wr_search'),
-    autofocus: true, // gets the focus with the opening itself: its event comes later than the first letters
+    autofocus: true, // focused by the browser: the menu's own event comes too late for the first letters
   });
   const list = h('.wr-tools-list');
   const menu = h(

@@ -127,7 +127,7 @@ export function transcript(
     );
   }
 
-  // while a card's button is pressed, `paint` does nothing, or the button could move away; it catches up on release
+  // while a card's button is pressed, `paint` does nothing, or the button could move away; so paint after the release
   cardList.onpointerup = () => void requestAnimationFrame(paint);
 
   function paint() {

@@ -21,7 +21,7 @@ export interface Result {
   page?: SitePage;
   appId?: string;
   draftId?: string;
-  /** Finds the result's review: the result's address without tracking parameters and fragment. */
+  /** The key under which the result's review is stored: the address without tracking parameters and fragment. */
   key: string;
 }
 

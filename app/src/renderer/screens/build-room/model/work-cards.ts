@@ -220,7 +220,7 @@ export function buildState({ status, terminal }: WorkCard): BuildView['state'] {
   return terminal || state === 'completed' ? 'done' : 'running';
 }
 
-/** What the job last told; empty if the card's latest event came from elsewhere, such as from the run. */
+/** The latest message of the job itself; empty if the card's latest event came from elsewhere, such as from the run. */
 export const jobDetail = ({ lastEventType, detail }: WorkCard) =>
   ['child_job_progress', 'child_job_completed'].includes(lastEventType) ? detail : '';
 

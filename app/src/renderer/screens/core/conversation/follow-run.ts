@@ -88,7 +88,10 @@ interface Events {
 export function runFollower(parts: Parts, events: Events) {
   const { ctx, calls, thread, plans, team, approvals, voice, manager, conversation } = parts;
   const begin = ctx.newest();
-  /** The `isWanted` of the run that is followed for a request that the owner typed; undefined if there is none. */
+  /**
+   * Identifies the run that is followed for a request that the owner typed, by its `isWanted`; undefined if there is
+   * none.
+   */
   let followed: (() => boolean) | undefined;
   /** Whether a newer request is being sent. If it is refused, the events of the followed request show again. */
   let isAside = false;

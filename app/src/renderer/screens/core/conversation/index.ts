@@ -228,7 +228,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     const own = current;
     const requestAt = thread.requestAt();
     const opening = await calls.openingQuestions(own.id).catch(() => []);
-    // what the owner has sent meanwhile was the answer
+    // don't show the questions if the owner has sent another message meanwhile: it counts as the answer
     if (own !== current || thread.requestAt() !== requestAt) return;
     if (opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
   }

@@ -104,7 +104,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
     const outcome = log.add(kind, text, extra);
     if (outcome === 'empty') return;
     const isSaid = kind === 'answer' || kind === 'core';
-    // the answer replaces the text in progress, which an error ends
+    // an answer or an error replaces the text that is still being written
     if (isSaid || kind === 'error') say('');
     if (outcome === 'told') return;
     if (isSaid || kind === 'error') lastSaid = plain(text);

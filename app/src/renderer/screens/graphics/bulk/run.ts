@@ -157,7 +157,7 @@ export async function startRun(studio: Studio) {
   studio.paint();
 }
 
-/** Makes a single image of a run, which has failed or which the run didn't get to. */
+/** Makes a single image that has failed in a run, or that the run hasn't made. */
 export async function retryItem(studio: Studio, item: Result) {
   const { work } = studio;
   if (studio.isBusy() || item.status === 'running') return;

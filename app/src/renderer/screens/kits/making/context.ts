@@ -19,8 +19,8 @@ interface MakingScreen {
   /** The screen's texts, which are loaded in the owner's language before the screen is mounted. */
   words?: { load(): Promise<void> };
   /**
-   * Builds into `root`. A failure, also a later one, replaces the screen, with a retry. The returned `refresh` loads
-   * the data again; without it the screen is built anew.
+   * Builds into `root`. If building fails, now or later, an error with a retry button replaces the screen. The returned
+   * `refresh` loads the data again; without it the screen is built anew.
    */
   mount(root: HTMLElement, ctx: MakingContext): { refresh(): unknown } | Promise<void> | void;
 }

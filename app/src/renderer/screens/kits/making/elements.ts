@@ -68,7 +68,7 @@ interface TabItem<Key extends string> {
   badge?: string | number;
 }
 
-/** Selects `initial` without calling `onChange`, which hears every later selection, even of the current tab. */
+/** Selects `initial` without calling `onChange`, which is called for every later selection, even of the current tab. */
 export function tabs<Key extends string>(
   items: (TabItem<Key> | false | null | undefined)[],
   onChange: (key: Key) => unknown,

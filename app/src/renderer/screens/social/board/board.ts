@@ -15,7 +15,9 @@ import { BOARD_STAGES, byRating, columnOf } from './card-facts.ts';
 import { itemCard } from './card.ts';
 import { firstUpload } from './first-upload.ts';
 
-/** The height of the bar that leads to the stages, as in the styles: a stage above it must not grow. */
+/**
+ * The height of the bar with links to the stages, as in the styles. Stages hidden behind the bar get no further cards.
+ */
 const BAR_HEIGHT = 72;
 
 export function boardView(ctx: ScreenContext, hub: Hub): HubView {
@@ -43,7 +45,7 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
   });
   const board = h(
     '.hub-board',
-    // leads to each stage where they are below each other
+    // a bar with a link to each stage, for narrow screens, where the stages are below each other
     h(
       'nav.hub-stages',
       { ariaLabel: named('views', 'board') },

@@ -4,7 +4,10 @@ import { accountLine } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import { t } from '../words.ts';
 
-/** Asks before turning it on or off, then saves that even if the setting has changed since. Rejects if saving fails. */
+/**
+ * Asks the owner, then turns automatic publishing on or off, even if somebody else has changed the setting since.
+ * Rejects if saving fails.
+ */
 export async function askAutopublish(hub: Hub, isOn: boolean): Promise<void> {
   const question = isOn && [
     h('p', t('gantt.autopublishBody')),

@@ -128,7 +128,7 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
   }
 
   async function decideByVoice(choice: 'yes' | 'no' | 'unclear', answer: Answer) {
-    // if the owner decides by click, a yes from the model never counts: an agent's reply may have talked it into that
+    // if the owner decides by click, a yes from the model never counts: an agent's reply may have misled the model
     if (choices.decidesBy() === 'click') return answer(toolResults.onlyByClick);
     if (choice === 'unclear') return answer(toolResults.decisionFailed(decisionFailures.unclear));
     const own = current;
@@ -146,7 +146,10 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
     else answer(outcome.isApproved ? toolResults.approved(title) : toolResults.rejected(title));
   }
 
-  /** Whether the owner means this request: the model asked about it, or it waits alone and the answer costs nothing. */
+  /**
+   * Whether the owner means this request: the model asked about it, or no other request waits and the answer costs
+   * nothing.
+   */
   function isMeant(request: Approval, choice: 'yes' | 'no', { isQuestion }: Spoken) {
     const isPlain = waiting.length === 1 && (choice === 'no' || isFree(approvalTool(request)));
     return isQuestion || isPlain;

@@ -114,7 +114,7 @@ test('the unsent message stays in the box when another campaign is opened, and i
   state.text = 'The next';
   await again;
   expect(state.text).toBe('Half a thought\n\nThe next');
-  // a message that is sent while another campaign is being opened keeps its own open
+  // the owner sends a message while another campaign is being opened: the message's own campaign then stays open
   const opening = open('oats');
   await send();
   await opening;

@@ -56,8 +56,8 @@ const post = { method: 'POST' } as const;
 const put = { method: 'PUT' } as const;
 
 /**
- * Changes an agent. If no answer comes, the agent is read again: a higher version means that it was saved, and `isIt`
- * tells whether by this change.
+ * Changes an agent. If no answer comes, the agent is read again: a higher version means that somebody has saved it, and
+ * `isIt` tells whether that was this change.
  */
 function changed(
   { id, version, business_id }: Agent,

@@ -9,7 +9,7 @@ import { MOST_TIERS, nextTier, rulesToForm, type RulesForm, type TierTexts } fro
 interface RulesProps {
   ruleset: string;
   rules: RulesForm;
-  /** The platform's rule sets. Until they are loaded, none can be chosen: its rules are taken from them. */
+  /** The platform's rule sets. Until they are loaded, the owner can't choose one, since that fills in its rules. */
   known: RuleSetInfo[] | undefined;
   /** The details are open at first if the business has changed its rule set. */
   startsOpen: boolean;

@@ -142,7 +142,7 @@ export function JourneyEditor(props: EditorProps) {
   useEffect(() => tellUnsaved(isDirty), [isDirty]);
   const { runs, error: runsError, readAgain } = useFigures(api, journey, doc, panel === 'runs');
   const shownRun = runs.find((one) => one.id === runId) ?? runs[0];
-  // it stays on display when a newer one comes in above it, since the owner may be about to stop it
+  // the run that is shown stays on display when a newer run appears above it, since the owner may be about to stop it
   if (shownRun && shownRun.id !== runId) setRunId(shownRun.id);
   const ofSender = useSenderTemplates(
     api,

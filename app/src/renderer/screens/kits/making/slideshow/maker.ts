@@ -223,7 +223,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
       await routes.deleteItem(item.id);
       for (const kind of ['slides', 'publishing']) endCopies(ctx.host.copyOf(kind, item.id));
     } catch (failure) {
-      // only this one comes back: others may have been deleted meanwhile
+      // put back only this slideshow, not the whole earlier list: others may have been deleted meanwhile
       if (!state.history.some(({ id }) => id === item.id))
         state.history = state.history.toSpliced(at, 0, item);
       fail(failure);
