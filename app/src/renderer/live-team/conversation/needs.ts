@@ -38,7 +38,7 @@ interface AccessRequest {
   /** True if the account is connected already and only has to be shared with the agent. */
   isThere: boolean;
   accounts: string[];
-  /** True if the owner has to settle it on the platform's site, for example by choosing one of several accounts. */
+  /** True if the owner can settle this only on the platform's site, for example by choosing one of several accounts. */
   elsewhere: boolean;
   connectUrl: string;
 }

@@ -40,7 +40,7 @@ export function viewOpen(item: Viewed) {
     kind === 'image'
       ? h('img', { src: url, alt: title })
       : h(kind, { src: url, controls: true, autoplay: true, playsInline: true });
-  // no link: opened in a tab, a drawing made by an agent could run scripts as a page of this origin
+  // a button, not a link: opened in a tab, a drawing made by an agent could run scripts as a page of this origin
   const download = h(
     'button.ghost.tiny-btn',
     { type: 'button', onclick: () => saveFile(desktop ? path : url, decoded(save)) },

@@ -46,7 +46,7 @@ export async function sendingText<Answer>(
   }
 }
 
-/** Removes texts from their forms that were sent before this page was loaded, if the app says that they arrived. */
+/** Asks the app which texts of earlier pages have arrived on the platform, and removes these texts from their forms. */
 export async function removeArrivedTexts() {
   for (let asked = 0; desktop && all.length && asked < MOST_ASKS; asked++) {
     if (asked) await new Promise((resolve) => setTimeout(resolve, ASKS_EVERY));

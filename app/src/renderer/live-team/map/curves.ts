@@ -48,7 +48,9 @@ export function sCurve(p0: Pt, p3: Pt, f: number): Curve {
   return cubic(p0, { x: p0.x + f * reach, y: p0.y }, { x: p3.x - f * reach, y: p3.y }, p3, 36);
 }
 
-/** A curve to a card that isn't further along in writing direction: it leaves and enters the cards on the same side. */
+/**
+ * A curve to a card that doesn't come after the first one in writing direction. It uses the same side of both cards.
+ */
 export function loopArc(p0: Pt, p3: Pt, f: number): Curve {
   const bulge = 84 + Math.min(0.22 * Math.abs(p3.y - p0.y), 230);
   return cubic(p0, { x: p0.x + f * bulge, y: p0.y }, { x: p3.x + f * bulge, y: p3.y }, p3, 40);

@@ -52,7 +52,7 @@ export interface Edge extends EdgePlan {
 }
 
 export const EDGES = new Map<string, Edge>();
-/** Work that an agent has handed to one directly below it, shown on the tree's edge between their cards. */
+/** Work that an agent has handed to an agent directly below. The edge between the two cards shows it. */
 const TREE_DEL = new Map<string, HandOff>();
 /** Edges of the tree along which a command goes from the owner to its agent. */
 const CMD_EDGES = new Set<string>();

@@ -94,7 +94,9 @@ interface Entry extends WaitItem {
   agent: Agent;
 }
 
-/** The agent's entries. A question that a command from this page led to is there even before the platform lists it. */
+/**
+ * The agent's entries. A question that came from a command of this page is included even before the platform lists it.
+ */
 function entriesOf(agent: Agent): Entry[] {
   const items = waitItems(agent.id).filter(({ key }) => !WAIT.dropped.has(key));
   if (items.length || statusOf(agentKey(agent.id)) !== 'input')

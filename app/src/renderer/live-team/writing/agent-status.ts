@@ -30,7 +30,7 @@ async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Pro
   return true;
 }
 
-/** Reads the agents again after one has got another status. The new status shows even if they can't be read. */
+/** Reads the agents again after a change of an agent's status. The new status is shown even if reading fails. */
 export async function reloadWithStatus(agentId: string, status: string) {
   await agsReload();
   const now = S.byId.get(agentId);

@@ -31,7 +31,7 @@ export function readScope(scope: unknown): DriveScope {
   return { isWhole: all_drive === true || (all_drive !== false && !chosen.length), folders: chosen };
 }
 
-/** Says what a Drive view covers: the whole Drive, or only its folders, even if there are none. */
+/** Says what a Drive view covers: the whole Drive, or only the chosen folders, even if none is chosen. */
 export function scopeText({ isWhole, folders }: DriveScope): string {
   if (isWhole) return t('driveInstances.wholeDrive');
   const names = folders.map(({ name }) => name).filter(Boolean);

@@ -30,7 +30,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   let apps = ctx.cached<ListedApp[]>(APPS_KEY) ?? [];
   let mode: Mode = 'build';
   let open: AppViews | undefined;
-  /** The apps created since this screen was opened. A list that was requested before lacks them. */
+  /** The apps created since this screen was opened. A list of apps that was requested earlier lacks them. */
   const made = new Set<OpenApp>();
   const beginReading = ctx.newest();
 

@@ -167,7 +167,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     }
     if (!app.isOpen()) return;
     const title = t('w:studio.publishSheet.liveTitle');
-    // if the owner has gone on, no dialog interrupts them, and what they have copied since stays in the clipboard
+    // if the owner is doing something else by now, no dialog interrupts them, and the clipboard stays as it is
     if (!hasWaited()) toast(title, 'ok');
     else {
       await copyText(address);

@@ -100,7 +100,7 @@ export function roomRoutes(ctx: MakingContext) {
         conversation: readSummary(answer.conversation),
         messages: readMessages(answer),
         runId: text(answer.run_id),
-        /** The run at work that has taken on the message as a follow-up; empty if there is none. */
+        /** The run that was already at work, and has taken on the message as a follow-up; empty if there is none. */
         followUpRunId: text(answer.followup_run_id),
       };
     },

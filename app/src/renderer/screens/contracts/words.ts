@@ -8,7 +8,7 @@ export const words = wordTable(english, (language) => import(`./words/${language
 type Key = Parameters<typeof words.t>[0];
 
 type TextOf<Of> = Of extends `c:${infer Text}` ? Text : never;
-/** Texts that the window has too, with its keys. They aren't in this screen's tables. */
+/** Texts that the window's tables have already, with their keys there. This screen's tables don't repeat them. */
 export const ofWindow = {
   Archive: 'archive',
   Back: 'back',

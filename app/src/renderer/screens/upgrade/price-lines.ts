@@ -27,7 +27,7 @@ export function offerLines(up: Upgrade, plan: PlanRecord, withCountdown: boolean
   );
 }
 
-/** The price per month, after the regular price struck through if that is higher. A free plan shows only "Free". */
+/** The price per month. A higher regular price stands before it, struck through. A free plan shows only "Free". */
 export function priceLine(up: Upgrade, plan: PlanRecord, isFree: boolean): Child {
   if (isFree) return h('p.upgrade-price', h('strong', t('dom.upgrade.006')));
   const prices = pricesOf(up);

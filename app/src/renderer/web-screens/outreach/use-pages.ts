@@ -16,8 +16,8 @@ const joined = <Found extends Page>(shown: Found, next: Found): Found => ({
 });
 
 /**
- * A list with a "more" button. When it is read again, it stays as long as the owner has made it. `load` gets the
- * number of rows that are there already, and the last page's `nextBefore`.
+ * A list with a "more" button. Reading it again keeps as many rows as the owner has loaded. `load` gets the number of
+ * rows that are there already, and the last page's `nextBefore`.
  */
 export function usePages<Found extends Page>(
   key: string,

@@ -117,7 +117,7 @@ const isListOf = (value: unknown, ids: string, ...lists: string[]) =>
     return isText(record[ids]) && lists.every((list) => Array.isArray(record[list]));
   });
 
-/** Returns the same object. Throws if parts are missing without which the flow can't be edited. */
+/** Returns `value` itself. Throws if parts are missing without which the flow can't be edited. */
 export function readFlow(value: unknown): VoiceFlowDocument {
   const flow = asRecord(value);
   const isWhole =

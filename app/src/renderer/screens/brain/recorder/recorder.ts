@@ -167,7 +167,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     unsent = undefined;
     const file = recordedFile(own);
     const row = progressRow(file.name);
-    // player and progress are one block, which the next recording can remove while this one is still being sent
+    // player and progress are one block, so that the next recording can replace both while this one is still being sent
     const told = h(
       '.ns-stack',
       h(

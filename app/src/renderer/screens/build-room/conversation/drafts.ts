@@ -1,7 +1,10 @@
 // The unsent text of each conversation, and which conversation was open last. Both are still there after a sign-out.
 import { storeChoice, storedChoice, storedList } from '../../../shared/stored-choices.ts';
 
-/** A message that the platform hasn't confirmed. Sent again with the same id, even after a restart, it arrives once. */
+/**
+ * A message that the platform hasn't confirmed. If it is sent again with the same id, even after a restart, it still
+ * arrives only once.
+ */
 interface UnansweredMessage {
   id: string;
   conversation: string;

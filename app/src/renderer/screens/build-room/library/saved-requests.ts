@@ -50,7 +50,7 @@ export function readPack(text: string): Packed[] | undefined {
   return requests.length === templates.length ? requests : undefined;
 }
 
-/** Adds the requests that aren't held yet. If that would be too many, adds none and returns false. */
+/** Adds the requests that aren't saved yet. If that would be too many, adds none and returns false. */
 export function addPack(held: SavedRequest[], pack: Packed[]): boolean {
   const all = [...held];
   for (const { title, text } of pack)

@@ -1,5 +1,5 @@
-// Reads all that the platform tells of the builder's work into one format: events of runs, the answer that opens a
-// conversation, and states of jobs.
+// Brings all that the platform reports about the builder's work into one format: events of runs, the answer that opens
+// a conversation, and states of jobs.
 import { asRecord } from '../../host/index.ts';
 import { safeArtifact, safeLink, type Artifact } from './artifact.ts';
 import { firstText, reader, text, token, type Fields } from './fields.ts';

@@ -53,7 +53,7 @@ export interface Editor {
   /** Rises with each edit, so that an edit made during a save counts as unsaved. */
   edits: number;
   savedEdits: number;
-  /** The contract as it was last saved, as text. If it is different now, it has changes. */
+  /** The contract as it was last saved, as text. If the contract's text is different now, there are unsaved changes. */
   savedText: string;
   contacts: LibraryItem[] | null;
   advancedOpen: boolean;

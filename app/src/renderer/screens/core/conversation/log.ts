@@ -27,7 +27,7 @@ export type EntryExtra = Partial<Pick<Entry, 'full' | 'message' | 'detail' | 'op
 const MOST = 160;
 const LATEST = 12;
 /**
- * The app may get an answer twice. Message ids tell that, but a spoken answer has none. So an answer without an id is
+ * The app may get an answer twice. Message ids show this, but a spoken answer has none. So an answer without an id is
  * left out if the log got one with the same words within this time.
  */
 const SAME_ANSWER_MS = 90_000;

@@ -47,7 +47,7 @@ export const isWaiting = ({ role, state }: ChatMessage) =>
 /** The time until the next poll, in milliseconds. */
 export const pollDelay = (messages: readonly ChatMessage[]) => (messages.some(isWaiting) ? 2000 : 15_000);
 
-/** Adds received messages to those that are held. A received message replaces its older version. */
+/** Adds received messages to the known ones. A received message replaces its older version. */
 export function mergeMessages(held: readonly ChatMessage[], received: readonly ChatMessage[]): ChatMessage[] {
   const all = new Map(held.map((message) => [message.id, message]));
   for (const message of received) all.set(message.id, message);

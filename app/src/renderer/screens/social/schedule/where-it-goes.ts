@@ -27,7 +27,10 @@ interface Facts {
   kind: Kind | undefined;
   /** The networks of the post's item. */
   platforms: readonly string[];
-  /** The planned post that the owner is changing, if any. It may keep its network and format against the catalog. */
+  /**
+   * The planned post that the owner is changing, if any. It may keep its network and format even if the catalog no
+   * longer allows them.
+   */
   slot: Slot | undefined;
   catalog: Catalog | undefined;
 }

@@ -91,7 +91,8 @@ export function campaignRoutes(ctx: MakingContext) {
       return concept ? readConcept({ ...told, ...asRecord(concept) }) : undefined;
     },
     /**
-     * Orders the video of a concept that has none. If the answer is lost, a video found for the concept is this one.
+     * Orders the video of a concept that has none. If the answer is lost, a video that is found for the concept must be
+     * this one.
      */
     async film(campaign: string, { id, title, videoPrompt, image }: Concept) {
       const path = route`/api/video-studio/generate`;

@@ -33,7 +33,10 @@ import {
 } from './conversation-records.ts';
 
 const SEARCH_AFTER_MS = 250;
-/** From this width on the list has columns. Beside an open conversation, that takes a screen of 1000 pixels. */
+/**
+ * The list has columns from this width on. Beside a conversation, only a screen of the second width leaves it that
+ * room.
+ */
 const COLUMNS_FROM = 560;
 const COLUMNS_BESIDE_FROM = 1000;
 

@@ -201,7 +201,7 @@ export function slideshowRoutes(ctx: MakingContext) {
   };
 }
 
-/** The slide, with those fields replaced that the platform's answer has changed. */
+/** A copy of the slide, with the fields that the platform's answer has changed. */
 function changed(slide: Slide, answer: unknown) {
   const told = asRecord(answer);
   const now = readSlide({ ...told, index: told.index ?? slide.index });
