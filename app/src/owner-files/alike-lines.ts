@@ -2,7 +2,7 @@
  * Recognises a line that a program has written in another form: a task that is marked as done, for example, or a payment
  * with its date the other way round and a further field.
  */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { inTurns } from '../foundation/in-turns.ts';
 
 /** How much of one line's letters and digits, counted in whole words, the other must have, and at least how many. */
 const SHARE = 0.7;
@@ -14,8 +14,6 @@ const WORDS_FOR_FINDING = 3;
 const MOST_ALIKE = 10;
 /** Lines are read as Latin-1, in which the bytes of other letters are these last ones. */
 const WORD = /[\w\x80-\xff]+/g;
-/** How many lines are looked at before other work may run. */
-const IN_A_TURN = 1000;
 
 export type FindAlike = (line: string) => string | undefined;
 
@@ -73,12 +71,4 @@ function lengthOf(words: Iterable<string>): number {
   let length = 0;
   for (const word of words) length += word.length;
   return length;
-}
-
-async function inTurns<Item>(items: Iterable<Item>, work: (item: Item) => void) {
-  let count = 0;
-  for (const item of items) {
-    work(item);
-    if (++count % IN_A_TURN === 0) await nextTurn();
-  }
 }

@@ -1,4 +1,5 @@
 /** Finds out which of many texts, such as names, are in a file. */
+import { inTurns } from '../foundation/in-turns.ts';
 import { JOURNALS } from './databases.ts';
 import { contentOf } from './packed-content.ts';
 
@@ -10,19 +11,9 @@ const BEGINNING = 4;
  * the file only once, as there may be thousands of texts. Each character of a text stands for one byte, as in Latin-1.
  */
 export function finderOf(texts: Iterable<string>): (path: string) => Promise<Set<string>> {
-  const wanted = new Set([...texts].filter(({ length }) => length >= BEGINNING));
-  /** The lengths of the texts that begin with the same bytes. The names of a camera's photos differ only at the end. */
-  const lengths = new Map<number, Set<number>>();
-  const isFirst = new Uint8Array(256);
-  let longest = 1;
-  for (const text of wanted) {
-    const bytes = Buffer.from(text, 'latin1');
-    const beginning = bytes.readInt32LE();
-    lengths.set(beginning, (lengths.get(beginning) ?? new Set()).add(text.length));
-    isFirst[bytes[0]!] = 1;
-    longest = Math.max(longest, text.length);
-  }
+  let sorted: ReturnType<typeof sortedByBeginning> | undefined;
   return async (path) => {
+    const { wanted, lengths, isFirst, longest } = await (sorted ??= sortedByBeginning(texts));
     const found = new Set<string>();
     for (const part of path && wanted.size ? ['', ...JOURNALS] : []) {
       let bytes = Buffer.of();
@@ -40,4 +31,22 @@ export function finderOf(texts: Iterable<string>): (path: string) => Promise<Set
     }
     return found;
   };
+}
+
+async function sortedByBeginning(texts: Iterable<string>) {
+  const wanted = new Set<string>();
+  /** The lengths of the texts that begin with the same bytes. The names of a camera's photos differ only at the end. */
+  const lengths = new Map<number, Set<number>>();
+  const isFirst = new Uint8Array(256);
+  let longest = 1;
+  await inTurns(texts, (text) => {
+    if (text.length < BEGINNING) return;
+    const bytes = Buffer.from(text, 'latin1');
+    const beginning = bytes.readInt32LE();
+    wanted.add(text);
+    lengths.set(beginning, (lengths.get(beginning) ?? new Set()).add(text.length));
+    isFirst[bytes[0]!] = 1;
+    longest = Math.max(longest, text.length);
+  });
+  return { wanted, lengths, isFirst, longest };
 }

@@ -6,6 +6,7 @@
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { onDisk, percentEncoded } from '../foundation/exact-names.ts';
 import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
+import { inTurns } from '../foundation/in-turns.ts';
 import { isDatabase } from './databases.ts';
 import { finderOf } from './find-texts.ts';
 import { mayHaveText } from './packed-content.ts';
@@ -39,23 +40,37 @@ export async function namedAnew<File extends Renamed>(
   folder = '',
 ): Promise<File[]> {
   const called = new Set<File>();
-  const inPages = namesOf(renamed, folder);
   const { near, beyond } = await withinReach(renamed.length ? staying : []);
   for (const { present } of beyond) if (await mayHaveText(present)) return renamed;
+  let inPages: Names<File> | undefined;
   for (const { present, saved } of near) {
     const isLibrary = await isDatabase(present);
-    const { names, find } = isLibrary ? namesOf(renamed, folder, dirname(present)) : inPages;
+    const { names, find } = isLibrary
+      ? await namesOf(renamed, folder, dirname(present))
+      : (inPages ??= await namesOf(renamed, folder));
     const now = await find(present);
-    const before = now.size ? await find(saved) : now;
-    const isNew = (name: string) => now.has(name) && !before.has(name);
-    const isGone = (name: string) => before.has(name) && !now.has(name);
-    for (const { file, fresh, old, bare } of now.size ? names : []) {
-      // "oven.jpg" was there before too if the picture was called "pictures/oven.jpg"
-      const isCalledAnew = fresh.some(isNew) || (fresh.some((name) => now.has(name)) && old.some(isGone));
-      if (isCalledAnew || bare.some((name) => now.has(name))) called.add(file);
-    }
+    const isThere = (name: string) => now.has(name);
+    const found = now.size ? names.filter(({ fresh, bare }) => [...fresh, ...bare].some(isThere)) : [];
+    for (const { file } of found.length ? await calledAnewAmong(found, { present, saved }) : [])
+      called.add(file);
   }
   return renamed.filter((file) => called.has(file));
+}
+
+/** Those of the files, all of which a page or library calls now, that its saved version didn't call so. */
+async function calledAnewAmong<File extends Renamed>(
+  called: Names<File>['names'],
+  { present, saved }: TwoVersions,
+) {
+  const all = called.map((names) => ({ ...names, old: oldNames(names.file) }));
+  const find = finderOf(all.flatMap(({ fresh, old, bare }) => [...fresh, ...old, ...bare]));
+  const [now, before] = [await find(present), await find(saved)];
+  const isNew = (name: string) => now.has(name) && !before.has(name);
+  const isGone = (name: string) => before.has(name) && !now.has(name);
+  // "oven.jpg" was there before too if the picture was called "pictures/oven.jpg"
+  return all.filter(
+    ({ fresh, old, bare }) => fresh.some(isNew) || old.some(isGone) || bare.some((name) => now.has(name)),
+  );
 }
 
 /**
@@ -102,20 +117,29 @@ function namesFrom<File extends Pick<Renamed, 'to'>>(from: string, files: File[]
   return { names, find: finderOf(names.flatMap(({ own, asPart }) => [...own, ...asPart])) };
 }
 
-/** What a page may call the files, or a library in the folder `library`, and a function that finds these names. */
-function namesOf<File extends Renamed>(renamed: File[], folder: string, library = '') {
-  const names = renamed.map((file) => {
-    const place = join(folder, file.to);
-    return {
-      file,
-      fresh: [...newNames(file), ...(library ? folderFrom(library, place) : [])].map(bytesOf),
-      old: newNames({ from: file.to, to: file.from }).map(bytesOf),
-      // the library notes a document's format apart, so it calls a converted one as before
-      bare: library && !file.from ? [bytesOf(basename(place, extname(place)))] : [],
-    };
-  });
-  return { names, find: finderOf(names.flatMap(({ fresh, old, bare }) => [...fresh, ...old, ...bare])) };
+interface Names<File> {
+  names: { file: File; fresh: string[]; bare: string[] }[];
+  find(path: string): Promise<Set<string>>;
 }
+
+/** What a page may call the files, or a library in the folder `library`, and a function that finds these names. */
+async function namesOf<File extends Renamed>(
+  renamed: File[],
+  folder: string,
+  library = '',
+): Promise<Names<File>> {
+  const names: Names<File>['names'] = [];
+  await inTurns(renamed, (file) => {
+    const place = join(folder, file.to);
+    const fresh = [...newNames(file), ...(library ? folderFrom(library, place) : [])].map(bytesOf);
+    // the library notes a document's format apart, so it calls a converted one as before
+    const bare = library && !file.from ? [bytesOf(basename(place, extname(place)))] : [];
+    names.push({ file, fresh, bare });
+  });
+  return { names, find: finderOf(names.flatMap(({ fresh, bare }) => [...fresh, ...bare])) };
+}
+
+const oldNames = ({ from, to }: Renamed) => newNames({ from: to, to: from }).map(bytesOf);
 
 /** The name as it stands in a file, with a character for each byte. */
 const bytesOf = (name: string) => Buffer.from(onDisk(name)).toString('latin1');
