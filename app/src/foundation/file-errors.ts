@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { lstat } from './exact-names.ts';
+import { lstatIfThere } from './exact-names.ts';
 
 /** The system's code of a failure, such as "ENOENT"; empty if the failure has no code. */
 export function errorCode(failure: unknown): string {
@@ -23,7 +23,7 @@ export async function unlessMissing<Value>(call: Promise<Value>): Promise<Value 
 
 /** Whether anything has that name, even a broken link. False also if the system doesn't say. */
 export function isThere(path: string): Promise<boolean> {
-  return lstat(path).then(Boolean, () => false);
+  return lstatIfThere(path).then(Boolean, () => false);
 }
 
 /** Whether the path is a folder or a link to one. False also if the system doesn't say. */

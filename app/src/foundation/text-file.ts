@@ -7,7 +7,7 @@ import { readBeginning } from './exact-names.ts';
 export const MAX_TEXT_BYTES = 5 * 1024 * 1024;
 export const BYTE_ORDER_MARK = '\uFEFF';
 /** How many bytes show whether a file is text. */
-const BEGINNING = 4096;
+export const SHOWS_TEXT = 4096;
 /** How many bytes show a file's encoding: the first letter that isn't ASCII may come late. */
 export const MOST_FOR_ENCODING = 64 * 1024;
 
@@ -51,10 +51,10 @@ export const textBeside = ({ raw, body, encoding }: TextFile, other: TextEncodin
 export const isBinary = (bytes: Buffer) => bytes.includes(0) && !wideEncodingOf(bytes);
 
 /** Whether a file that begins with these bytes is a database or another binary file, not a text. */
-export const beginsBinary = (bytes: Buffer) => isBinary(bytes.subarray(0, BEGINNING));
+export const beginsBinary = (bytes: Buffer) => isBinary(bytes.subarray(0, SHOWS_TEXT));
 
 /** The same for the file at a path. False also if it can't be read. */
-export const isBinaryFile = (path: string) => readBeginning(path, BEGINNING).then(isBinary, () => false);
+export const isBinaryFile = (path: string) => readBeginning(path, SHOWS_TEXT).then(isBinary, () => false);
 
 /**
  * Returns a function that gives the pieces of a text file in UTF-8, in whatever encoding the file is. `beginning` are its

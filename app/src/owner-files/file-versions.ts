@@ -65,6 +65,7 @@ const hasContent = ({ state, digest, copy }: Version) => Boolean(state?.digest |
 
 /** Whether two paths lead to the same file: restore points share the copies of files that haven't changed. */
 async function areOneFile(a = '', b = ''): Promise<boolean> {
+  if (!a || !b || a === b) return a !== '' && a === b;
   const [one, other] = [await lstat(a).catch(() => undefined), await lstat(b).catch(() => undefined)];
   return one !== undefined && one.ino === other?.ino && one.dev === other.dev;
 }

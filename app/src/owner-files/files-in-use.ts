@@ -39,7 +39,10 @@ export async function waysBack(
   );
   for (const [path, closeFirst] of await ownersWriters(removed.keys()))
     ways.set(removed.get(path)!, { closeFirst });
-  const partsOf = (rel: string) => PARTS.map((part) => join(folder, rel) + part);
+  const databases = new Set<string>();
+  for (const rel of rels) if (await isDatabase(savedCopy(point.id, rel))) databases.add(rel);
+  const partsOf = (rel: string) =>
+    databases.has(rel) ? PARTS.map((part) => join(folder, rel) + part) : [join(folder, rel)];
   const writersOf = await writersOfFileSets(folder, rels, point.manifest ?? [], (rel) =>
     savedCopy(point.id, rel),
   );
@@ -47,12 +50,11 @@ export async function waysBack(
   const holders = await holdersOf(rels.flatMap(partsOf), await placesOfHeld(point.at_ms));
   for (const rel of holders.size ? rels : []) {
     if (ways.has(rel)) continue;
-    const isOne = await isDatabase(savedCopy(point.id, rel));
-    const all = (isOne ? partsOf(rel) : [join(folder, rel)]).flatMap((path) => holders.get(path) ?? []);
+    const all = partsOf(rel).flatMap((path) => holders.get(path) ?? []);
     const writers = all.filter(({ writes }) => writes);
     if (!writers.length) continue;
     const isReplaced = all.some(({ hasOld }) => hasOld);
-    if (isOne) {
+    if (databases.has(rel)) {
       const path = join(folder, rel);
       // if another database was copied over this one, its programs may still use its journal, and never let others write
       const isSound =
@@ -76,9 +78,9 @@ export async function waysBack(
     if (typeof way === 'string' && (await isMoved?.(path)))
       ways.set(rel, { closeFirst: namesOf(partsOf(rel).flatMap((part) => holders.get(part) ?? [])) });
   }
-  for (const rel of await databasesOpenElsewhere(
-    { point, folder },
-    rels.filter((each) => !ways.has(each)),
+  for (const rel of await openElsewhere(
+    folder,
+    [...databases].filter((each) => !ways.has(each)),
   ))
     ways.set(rel, 'database');
   return ways;
@@ -110,13 +112,11 @@ async function movedWhileOpen({ at_ms }: Saved['point']) {
 }
 
 /** Databases open in a program of another account, such as a web server's. The system doesn't say which program. */
-async function databasesOpenElsewhere({ point, folder }: Saved, rels: string[]): Promise<string[]> {
-  const databases = new Map<string, string>();
-  for (const rel of canAskDatabases() ? rels : []) {
-    const path = join(folder, rel);
-    if ((await isDatabase(savedCopy(point.id, rel))) && (await isDatabase(path))) databases.set(path, rel);
-  }
-  return [...(await openForWriting([...databases.keys()]))].map((path) => databases.get(path)!);
+async function openElsewhere(folder: string, databases: string[]): Promise<string[]> {
+  const present = new Map<string, string>();
+  for (const rel of canAskDatabases() ? databases : [])
+    if (await isDatabase(join(folder, rel))) present.set(join(folder, rel), rel);
+  return [...(await openForWriting([...present.keys()]))].map((path) => present.get(path)!);
 }
 
 /** Which programs the owner has to close before these files can come back or be removed. */

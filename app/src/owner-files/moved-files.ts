@@ -1,6 +1,6 @@
 /** Keeps a restore from destroying the owner's files that have other names by now, and from bringing them back twice. */
 import { basename, join } from 'node:path';
-import { lstat, lstatSync, readMiddle, stat } from '../foundation/exact-names.ts';
+import { lstat, lstatIfThere, lstatSync, readMiddle, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
@@ -13,7 +13,8 @@ import { calledBeside, namedAnew, type Renamed } from './renamed-files.ts';
 import type { Restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
 
-/** How many bytes tell most files of the same size apart. */
+/** From how many files of the same size on those that differ in the middle are left out first, and in how many bytes. */
+const SEVERAL = 5;
 const MIDDLE_BYTES = 512;
 
 /**
@@ -88,19 +89,19 @@ export async function keepMovedVersions(
       file.yours = 'maybe';
 }
 
-const sizeOf = async (path: string) => (await unlessMissing(lstat(path)))?.size ?? 0;
+const sizeOf = async (path: string) => (await unlessMissing(lstatIfThere(path)))?.size ?? 0;
 
 /**
  * Returns a function that finds those of the files `paths` that have the same content as a given file. Empty files
- * don't count. Only files of the same size and with the same bytes in the middle are read: a camera may make thousands
- * of equally large ones.
+ * don't count. Only files of the same size are read. If there are several, as a camera may make thousands, only those with
+ * the same bytes in the middle.
  */
 export async function sameContentAmong(paths: string[], digestOf = digestsOnce()) {
   const bySize = await sortedBy(sizeOf, paths);
   const [withMiddle, withDigest] = [sharing(middleOf), sharing(digestOf)];
   return async (path: string): Promise<string[]> => {
     const alike = bySize.get(await sizeOf(path)) ?? [];
-    return withDigest(await withMiddle(alike, path), path);
+    return withDigest(alike.length < SEVERAL ? alike : await withMiddle(alike, path), path);
   };
 }
 

@@ -14,7 +14,7 @@ import { beginsBinary, inUtf8, isBinaryFile, MOST_FOR_ENCODING } from '../founda
 import { finderOfAlike, withoutAlike, type FindAlike } from './alike-lines.ts';
 import { differingRows, isDatabase } from './databases.ts';
 import { finderOf } from './find-texts.ts';
-import { mayHaveText, packingOf, unpackedFrom } from './packed-content.ts';
+import { kindOf, packingOf, unpackedFrom, type ReadableKind } from './packed-content.ts';
 import { laterCopy, pointHolding } from './point-store.ts';
 
 /** Shorter lines, such as a closing bracket, are in many files. They only count if a list has lost no other ones. */
@@ -95,16 +95,19 @@ export async function withMovedLines<File extends TwoVersions>(
   const measured = new Set([...gone].filter(isMeasured));
   const fewest = Math.min(FEWEST_MEASURED, measured.size);
   if (measured.size < FEWEST_MEASURED) measured.clear();
-  const readable: File[] = [];
-  for (const file of gone.size || beyond.length ? taken : [])
-    if (await mayHaveText(file.present)) readable.push(file);
+  const kinds = new Map<File, ReadableKind>();
+  for (const file of gone.size || beyond.length ? taken : []) {
+    const kind = await kindOf(file.present);
+    if (kind) kinds.set(file, kind);
+  }
+  const readable = [...kinds.keys()];
   if (beyond.length) return readable;
   const alike = await finderOfAlike(moved);
   const found = await withinReach(readable);
   const got = new Set(found.beyond);
   for (const file of found.near)
     if (
-      (await hasGotAny(file, gone, { alike, fewest, shortest })) ||
+      (await hasGotAny(file, gone, { kind: kinds.get(file)!, alike, fewest, shortest })) ||
       (measured.size && (await mayHaveConverted(file, measured)))
     )
       got.add(file);
@@ -182,16 +185,22 @@ function hashOf(line: string): number {
 async function hasGotAny(
   { present, saved }: TwoVersions,
   gone: ReadonlySet<string>,
-  { alike, fewest, shortest }: { alike: FindAlike; fewest: number; shortest: number },
+  {
+    kind,
+    alike,
+    fewest,
+    shortest,
+  }: { kind: ReadableKind; alike: FindAlike; fewest: number; shortest: number },
 ): Promise<boolean> {
-  const packing = await packingOf(present);
-  if (packing) return packing === 'unknown' || (await packedIn({ present, saved }, gone)).found > 0;
-  const isNew = await missingFrom(saved, shortest);
+  if (kind !== 'text') return kind === 'unknown' || (await packedIn({ present, saved }, gone)).found > 0;
+  let isNew: ((line: string) => boolean) | undefined;
   const come: string[] = [];
   /** The lines that are gone from this file itself. */
   let own: string[] | undefined;
   let values = 0;
-  for await (const lines of linesOf(present, shortest))
+  for await (const lines of linesOf(present, shortest)) {
+    if (!lines.length) continue;
+    isNew ??= await missingFrom(saved, shortest);
     for (const line of lines.filter(isNew)) {
       if (gone.has(line)) return true;
       const was = alike(line);
@@ -200,6 +209,7 @@ async function hasGotAny(
       if (!own.length) return true;
       come.push(line);
     }
+  }
   // the same text may have been changed everywhere, such as a price on each page
   return own !== undefined && (await withoutAlike(come, own)).length > 0;
 }

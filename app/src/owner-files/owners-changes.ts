@@ -1,4 +1,5 @@
 /** Tells the owner's changes from those of agents. Changes by this app count as an agent's. */
+import type { Stats } from 'node:fs';
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
@@ -19,6 +20,7 @@ import {
   changesSince,
   isSameState,
   stateNow,
+  stateOfFile,
   type FileChange,
   type FileState,
   type HeldFile,
@@ -83,10 +85,10 @@ export interface OwnersChanges {
    */
   inRepository(place: string): Promise<Pick<OwnersWork, 'yours'>>;
   /**
-   * The mode that the owner has given a file since it was saved with `mode`, so that others can't read it, or so that it
+   * The mode that the owner has given a file since its copy `saved` was made, so that others can't read it, or so that it
    * can be run. Undefined if an agent has set the present mode, or if nothing is known.
    */
-  ownMode(place: string, mode: number): Promise<number | undefined>;
+  ownMode(place: string, saved: string): Promise<number | undefined>;
   /** Whether a file had the content of one of these copies before agents or the owner's undo changed it. */
   hadContentOf(copies: string[], place: string): Promise<boolean>;
   /** Files that agents' programs moved away, and that somebody else has deleted or moved since, by their old places. */
@@ -194,14 +196,23 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     return {};
   }
 
+  const facts = new Map<string, Stats | undefined>();
+  /** Looks at a file anew. Undefined also if its folder can no longer be read. */
+  async function lookAt(path: string) {
+    const found = await lstat(path).catch(() => undefined);
+    facts.set(path, found);
+    return found;
+  }
+  /** A copy, or a file of which only the mode is needed, as it was at the latest look. */
+  const knownOf = async (path: string) => (facts.has(path) ? facts.get(path) : lookAt(path));
+
   const inOrder = (place: string) => (changes.get(place) ?? []).sort((a, b) => a.at - b.at);
   async function of(
     place: string,
     saved: string,
     { isMarked = false, isGone = false } = {},
   ): Promise<OwnersWork> {
-    // undefined also if the file's folder can no longer be read
-    const there = isGone ? undefined : await lstat(place).catch(() => undefined);
+    const there = isGone ? undefined : await lookAt(place);
     const found = there?.isFile() ? there : undefined;
     if (isMarked || (there && !found)) {
       const work = await byMark(place);
@@ -213,7 +224,9 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       // likewise a link that an agent has put where a file was: the owner may have deleted the file before
       if (yours || found || !there) return { yours };
     }
-    const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
+    const copy = saved ? await knownOf(saved) : undefined;
+    const state = copy?.isFile() ? await stateOfFile(saved, copy) : null;
+    const known: Version[] = [saved ? { state, copy: saved } : { state }];
     const replaced: Version[] = [];
     const moved: string[] = [];
     /** A copy of the file as it was deleted. `isSure`: by an agent. */
@@ -299,8 +312,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       known.push(left);
       isMixed ||= !isGone && before.state !== null;
     }
-    const state = found && (await stateNow(place));
-    const present = state ? { state: { ...state, ctimeMs: found.ctimeMs }, copy: place } : { state: null };
+    const now = found && (await stateOfFile(place, found));
+    const present = now ? { state: { ...now, ctimeMs: found.ctimeMs }, copy: place } : { state: null };
     const version = count ? left : ((await find(present)) ?? (await deletionBefore(present)));
     if (!version && known.at(-1)?.state === null) displace();
     return {
@@ -312,12 +325,16 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     };
   }
 
-  async function ownMode(place: string, mode: number): Promise<number | undefined> {
+  async function ownMode(place: string, saved: string): Promise<number | undefined> {
     const known = inOrder(place);
-    if (!steps.length && !known.length) return undefined;
+    const [present, copy] = [await knownOf(place), await knownOf(saved)];
+    if (!copy || (!steps.length && !known.length)) return undefined;
+    const { mode } = copy;
     const ofSteps = (marks.get(place) ?? []).filter(({ step }) => !isByOwner(step));
     const byAgents = new Set(ofSteps.map(({ mark }) => modeIn(mark)));
     for (const { mode } of known) byAgents.add(mode);
+    const isSame = present?.isFile() && ((present.mode ^ mode) & PERMISSIONS) === 0;
+    if (present && isSame && !byAgents.has(present.mode & MODE)) return undefined;
     let last = mode & PERMISSIONS;
     const versions = [
       ...known.map(({ at, was }) => ({ at, copy: was.copy, mark: '' })),
@@ -326,7 +343,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     ];
     for (const { copy, mark } of versions.sort((a, b) => a.at - b.at)) {
       // copies of earlier versions have the modes that the file had
-      const found = copy ? await lstat(copy).catch(() => undefined) : undefined;
+      const found = copy ? await knownOf(copy) : undefined;
       const had = found?.isFile() ? found.mode : modeIn(mark);
       if (had !== undefined && !byAgents.has(had & MODE)) last = had & PERMISSIONS;
     }

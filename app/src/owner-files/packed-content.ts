@@ -7,7 +7,7 @@ import { createGunzip } from 'node:zlib';
 import { onDisk, readBeginning, readFile, readingStream, readlink, stat } from '../foundation/exact-names.ts';
 import { SMALL } from '../foundation/file-digest.ts';
 import { piecesOf } from '../foundation/file-pieces.ts';
-import { isBinaryFile } from '../foundation/text-file.ts';
+import { beginsBinary, SHOWS_TEXT } from '../foundation/text-file.ts';
 import { unzip } from '../foundation/zip.ts';
 
 /** Larger archives aren't opened, and no more than this is unpacked. */
@@ -57,15 +57,23 @@ export async function* unpackedFrom(path: string): AsyncGenerator<Buffer> {
  * Whether other files may be packed in this one, or their lines: an archive, a compressed list, a spreadsheet or a database.
  * "unknown" if this module can't read it.
  */
-export async function packingOf(path: string): Promise<'known' | 'unknown' | undefined> {
-  const beginning = await beginningOf(path);
+export const packingOf = async (path: string) => packingIn(await beginningOf(path));
+
+function packingIn(beginning: string): 'known' | 'unknown' | undefined {
   if (KNOWN.test(beginning)) return 'known';
   return UNKNOWN.test(beginning) ? 'unknown' : undefined;
 }
 
+export type ReadableKind = 'known' | 'unknown' | 'text';
+
+/** Like `packingOf`, but also tells a text from other files, such as photos. */
+export async function kindOf(path: string): Promise<ReadableKind | undefined> {
+  const bytes = await readBeginning(path, SHOWS_TEXT).catch(() => Buffer.of());
+  return packingIn(bytes.toString('latin1', 0, LONGEST_MARK)) ?? (beginsBinary(bytes) ? undefined : 'text');
+}
+
 /** Whether the file is a text, or may have text packed in it. */
-export const mayHaveText = async (path: string) =>
-  (await packingOf(path)) !== undefined || !(await isBinaryFile(path));
+export const mayHaveText = async (path: string) => (await kindOf(path)) !== undefined;
 
 const beginningOf = (path: string) =>
   readBeginning(path, LONGEST_MARK).then(

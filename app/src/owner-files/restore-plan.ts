@@ -28,7 +28,7 @@ import { isOfCommits } from './repositories.ts';
 import type { Restorable } from './restorable.ts';
 import {
   MOST_AT_ONCE,
-  liesBehindLink,
+  findsLinksAbove,
   stateOf,
   isSameDatabase,
   isClosed,
@@ -64,11 +64,12 @@ export async function planRestore(
   /** Returns what the restore removes at a saved folder's path or above it, such as a link; empty if nothing. */
   const goneWithFolder = repositoryAmong(remove);
   const behindLinks: Difference[] = [];
+  const isBehindLink = findsLinksAbove(folder);
   await fewAtOnce(MOST_AT_ONCE, point.manifest, async (rel) => {
     if (journals.has(rel)) return;
-    if (goneWithFolder(dirname(rel)) && (await liesBehindLink(folder, rel)))
+    if (goneWithFolder(dirname(rel)) && (await isBehindLink(rel)))
       return void behindLinks.push({ rel, does: 'recreate' });
-    let state = await stateOf(target, rel);
+    let state = await stateOf(target, rel, isBehindLink);
     if (state === 'changed' || (state === 'same' && databases.has(rel))) {
       const isSame = await isSameDatabase(savedCopy(point.id, rel), join(folder, rel), point.id);
       if (isSame !== undefined) databases.add(rel);
@@ -173,8 +174,7 @@ export async function planRestore(
     // an agent changed the file after the owner, and may have written it anew
     else if (yours && (await isThere(copyOfOwners))) newer.set(rel, copyOfOwners);
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
-    const copy = isSaved.has(rel) && !marked.has(rel) && (await stat(saved).catch(() => undefined));
-    const mode = copy ? await owners.ownMode(place, copy.mode) : undefined;
+    const mode = isSaved.has(rel) && !marked.has(rel) ? await owners.ownMode(place, saved) : undefined;
     if (mode !== undefined) ownModes.set(rel, mode);
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe', isNeeded: true } : yours && { yours }) };

@@ -1,10 +1,10 @@
 /** Compares present files with their saved copies. */
 import { dirname, join } from 'node:path';
-import { lstat, lstatSync, stat } from '../foundation/exact-names.ts';
+import { lstat, lstatIfThere, lstatSync, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { changedAt } from '../foundation/mounts.ts';
-import { isDatabase, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
+import { isDatabase, hasWholePages, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
 import { isSameTime, isSince } from './folder-survey.ts';
 import { laterCopy, savedCopy, type Checkpoint } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
@@ -25,7 +25,10 @@ export async function versionMark(path: string): Promise<string> {
   // a folder's time isn't used, because it changes with every file in the folder
   if (found?.isDirectory()) return String(found.mode);
   if (!found) return '';
-  const journals = await Promise.all(JOURNALS.map((ending) => lstat(path + ending).catch(() => undefined)));
+  const endings = hasWholePages(found.size) ? JOURNALS : [];
+  const journals = await Promise.all(
+    endings.map((ending) => lstatIfThere(path + ending).catch(() => undefined)),
+  );
   return [found, ...journals].flatMap((file) => (file ? [file.mode, file.size, file.mtimeMs] : [])).join(' ');
 }
 
@@ -44,7 +47,11 @@ export type SavedFileState = 'same' | 'changed' | 'missing' | 'unclear';
  * Compares a file with its saved copy. Reads it only if its size is as saved and it was written since. The file's own
  * time proves nothing: photo programs keep it when they change a file.
  */
-export async function stateOf({ point, folder }: Restorable, rel: string): Promise<SavedFileState> {
+export async function stateOf(
+  { point, folder }: Restorable,
+  rel: string,
+  isBehindLink = findsLinksAbove(folder),
+): Promise<SavedFileState> {
   const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];
   try {
     const present = await unlessMissing(lstat(path));
@@ -53,7 +60,7 @@ export async function stateOf({ point, folder }: Restorable, rel: string): Promi
     const saved = await stat(copy);
     const isUntouched = isSameTime(present, saved) && !isSince(point, changedAt(path, present));
     if (present.size === saved.size && isUntouched && !isInOtherFolder({ point, folder }, rel)) return 'same';
-    if (await liesBehindLink(folder, rel)) return 'unclear';
+    if (await isBehindLink(rel)) return 'unclear';
     return present.size === saved.size ? await compareBytes(path, copy) : 'changed';
   } catch {
     return 'unclear';
@@ -81,9 +88,18 @@ export async function compareBytes(a: string, b: string): Promise<SavedFileState
 }
 
 /** Whether a link stands where one of the folders above the file was. */
-export async function liesBehindLink(folder: string, rel: string): Promise<boolean> {
-  for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
-    if ((await unlessMissing(lstat(join(folder, parent))))?.isSymbolicLink()) return true;
+export const liesBehindLink = (folder: string, rel: string) => findsLinksAbove(folder)(rel);
+
+/** Returns `liesBehindLink` for many files of a folder. Looks only once at each folder above them. */
+export function findsLinksAbove(folder: string): (rel: string) => Promise<boolean> {
+  const known = new Map<string, Promise<boolean>>();
+  const isLinked = async (place: string) =>
+    (await unlessMissing(lstat(join(folder, place))))?.isSymbolicLink() || isBelowLink(place);
+  function isBelowLink(rel: string): Promise<boolean> {
+    const parent = dirname(rel);
+    if (parent === dirname(parent)) return Promise.resolve(false);
+    if (!known.has(parent)) known.set(parent, isLinked(parent));
+    return known.get(parent)!;
   }
-  return false;
+  return isBelowLink;
 }

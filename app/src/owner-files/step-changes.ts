@@ -1,11 +1,11 @@
 /** Records which files agents' commands and programs changed. The activity log only knows the app's own writes. */
 import { join } from 'node:path';
-import { lstat } from '../foundation/exact-names.ts';
+import { lstat, lstatIfThere } from '../foundation/exact-names.ts';
 import { sha256File, SMALL } from '../foundation/file-digest.ts';
 import { openLineLog } from '../foundation/line-log.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { parsed } from '../shared/json-text.ts';
-import { besideJournal, isDatabase, NEW_ROWS } from './databases.ts';
+import { besideJournal, hasWholePages, isDatabase, NEW_ROWS } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 
 const LARGEST_RECORD = 4 * 1024 * 1024;
@@ -238,8 +238,13 @@ function headOf(line: Buffer): Head | undefined {
 /** The present state of a file; null also for a link or a folder. A database includes `NEW_ROWS`. */
 export async function stateNow(path: string): Promise<FileState> {
   const found = await lstat(path).catch(() => undefined);
-  if (!found?.isFile()) return null;
-  const journal = await lstat(path + NEW_ROWS).catch(() => undefined);
+  return found?.isFile() ? stateOfFile(path, found) : null;
+}
+
+/** The same for a plain file that was just looked at. */
+export async function stateOfFile(path: string, found: SizeAndTime): Promise<FileState> {
+  const mayBeDatabase = hasWholePages(found.size);
+  const journal = mayBeDatabase && (await lstatIfThere(path + NEW_ROWS).catch(() => undefined));
   return journal && (await isDatabase(path)) ? stateOfBoth(found, journal) : stateOfBoth(found);
 }
 
