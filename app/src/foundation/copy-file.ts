@@ -4,12 +4,11 @@
  */
 import { constants, copyFile as copyByNode, open, readingStream, stat } from './exact-names.ts';
 import { SMALL } from './file-digest.ts';
+import { BLOCK } from './file-facts.ts';
 import { isByProgram, isOnNetwork } from './mounts.ts';
 
 const PIECE = 1024 * 1024;
 const ZEROS = Buffer.alloc(PIECE);
-/** The system counts the room that a file takes in blocks of this many bytes. */
-const BLOCK = 512;
 
 /**
  * Copies a file with its mode, as far as it reaches when the copy begins. Fails if the name is taken. If the file takes

@@ -3,13 +3,13 @@
  * it open. Each image has a disk with a name like "loop0".
  */
 import { readdirSync, readFileSync } from 'node:fs';
+import { BLOCK } from './file-facts.ts';
 import { placesOfDisk } from './mounts.ts';
 
 const DISKS = '/sys/block';
 const OF_IMAGE = /^loop\d+$/;
-/** Which of a disk's counters tells how much was written to it, in blocks of 512 bytes. */
+/** Which of a disk's counters tells how much was written to it, in blocks. */
 const WRITTEN = 6;
-const BLOCK = 512;
 
 export const isOfImage = (disk: string) => OF_IMAGE.test(disk);
 

@@ -7,6 +7,7 @@ import { readdirSync, watch, type FSWatcher, type Stats } from 'node:fs';
 import { basename, dirname, join, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { lstatSync, nameOf, onDisk } from './exact-names.ts';
+import { CLOCK_STEP_MS } from './file-facts.ts';
 import { countsWrittenBytes, sharesBlocks } from './mounts.ts';
 import {
   hasSaved,
@@ -28,8 +29,6 @@ const SHORT_MS = 3 * LOOK_MS;
 const MOST_FOLDERS = 2000;
 const LONGEST_TURN_MS = 8;
 const MOST_TRIES = 5;
-/** The clock by which the system notes a file's change may be this much behind. */
-const CLOCK_STEP_MS = 20;
 /**
  * What a short program has written, such as a command that somebody types in a terminal, is added to the count of the
  * program that started it only when it ends. So it may have been written up to this long before. Programs that run for

@@ -3,6 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 import { lstat, readFile } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { newestRows } from './activity-log.ts';
 import type { SurveyedFile, SurveyedLink } from './folder-survey.ts';
@@ -14,9 +15,6 @@ import {
   type StepChanges,
 } from './step-changes.ts';
 import { catchUp } from './step-watch.ts';
-
-/** The clock by which the system notes when a file was made may be this much behind. */
-const CLOCK_STEP_MS = 20;
 
 /**
  * Whether the owner made these changes, by an undo or a restore. Changes by an agent always name a conversation, if

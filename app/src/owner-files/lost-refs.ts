@@ -6,6 +6,7 @@
 import { basename, dirname, join } from 'node:path';
 import { entriesOf, lstatSync } from '../foundation/exact-names.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
+import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { foldersChangedBy } from '../permissions/changed-folders.ts';
 import { commandsIn, type Command } from '../permissions/command-line.ts';
@@ -36,8 +37,6 @@ const MOST_AT_ONCE = 4;
 const MOST_REMEMBERED = 20;
 /** How many restore points are searched for a repository. */
 const MOST_POINTS = 3;
-/** The system's clock for files' times advances in steps shorter than this. */
-const TICK_MS = 20;
 
 /** A repository in which a run's commands work. Branches, tags and stashes are lines here, as from `namedCommits`. */
 interface SavedRefs {
@@ -266,8 +265,8 @@ async function lookAt(repository: string): Promise<NamedCommits> {
   const known = looks.get(repository);
   if (known?.times === times) return known.refs;
   const refs = await namedCommits(repository).catch((): NamedCommits => new Map());
-  // another change within the same tick of the clock would leave the same time
-  if (newest < began - TICK_MS) remember(looks, repository, { refs, times });
+  // another change within the same step of the clock would leave the same time
+  if (newest < began - CLOCK_STEP_MS) remember(looks, repository, { refs, times });
   return refs;
 }
 

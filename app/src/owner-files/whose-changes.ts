@@ -4,6 +4,7 @@
  */
 import { basename, dirname, join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
+import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import {
@@ -35,15 +36,10 @@ import {
 } from './step-changes.ts';
 import { type Watched, overlapping, type Step, pointsOf, MOMENT_MS } from './watched-folder.ts';
 
-/** The clock by which the system notes a file's change may be this much behind. */
-const CLOCK_STEP_MS = 20;
-
 /** On a busy computer, a timer may fire this much late. */
 const TIMER_LATE_MS = 200;
 
-/** How many bytes the system counts as a block of a disk, and as a page of a file. */
-const BLOCK = 512;
-
+/** How many bytes the system counts as a page of a file. */
 const PAGE = 4096;
 
 /** Programs hardly ever write smaller files through mapped memory. */
