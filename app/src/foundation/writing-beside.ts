@@ -85,6 +85,8 @@ interface Situation {
   /** The owner's programs that are known so far. */
   seen: ProgramsSeen;
   isLong: boolean;
+  /** Further folders, if they exist, that are watched with all folders in them. */
+  whole: string[];
   /** Whether a new folder needn't be watched, judged by its name and the names beside it. */
   isSkipped(name: string, beside: string[]): boolean;
 }
@@ -96,7 +98,7 @@ interface Situation {
 export async function watchWriting(
   folder: string,
   below: string[],
-  { before, since, ran, seen, isLong, isSkipped }: Situation,
+  { before, since, ran, seen, isLong, whole, isSkipped }: Situation,
 ): Promise<WritingBeside | undefined> {
   const all = [folder, ...below];
   if (all.length > MOST_FOLDERS || !all.every((place) => countsWrittenBytes(place))) return undefined;
@@ -218,6 +220,7 @@ export async function watchWriting(
       await nextTurn();
       turnBegan = performance.now();
     }
+    for (const place of whole) watchNew(place);
   } catch {
     end(); // the system watches no more folders
     return undefined;

@@ -1,9 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { fillGitFolder, git, gitEnvironment } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { beforeStep } from './before-step.ts';
 import { changes } from './conversation-changes.ts';
 import { undo } from './undo-change.ts';
@@ -142,22 +145,33 @@ test('a submodule that a script has begun anew is named, and gets its commits ba
   expect(git(parts, 'log', '--format=%s')).toEqual(['Mine']);
 });
 
-/** Begins a shell of the owner's, which the app hasn't started. Returns a function that lets it commit. */
-function openShell(folder: string, signs: string) {
+/** Begins a shell of the owner's, which the app hasn't started. Returns a function that lets it run its command. */
+function openShell(folder: string, signs: string, command = 'git commit -q --allow-empty -m Mine') {
   const [go, done] = [join(signs, 'go'), join(signs, 'done')];
-  const commit = 'git commit -q --allow-empty -m Mine';
-  const script = `until [ -e "${go}" ]; do sleep .02; done; ${commit}; touch "${done}"; exec sleep 60`;
-  const begun = execFileSync('/bin/sh', ['-c', `(${script}) >&- 2>&- & echo $!`], {
+  execFileSync('mkfifo', [go]);
+  const script = `read line < "${go}"; ${command}; : > "${done}"; exec sleep 60`;
+  const begun = execFileSync('setsid', ['/bin/sh', '-c', `(${script}) >&- 2>&- & echo $!`], {
     cwd: folder,
     env: gitEnvironment,
     encoding: 'utf8',
   });
   onTestFinished(() => void process.kill(Number(begun)));
   return async () => {
-    writeFileSync(go, '');
+    writeFileSync(go, '\n');
     await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true);
   };
 }
+
+/** Returns a function that does an agent's work in a repository, and tells which branches and the like were lost. */
+const agentIn = (folder: string) => async (command: string, work: () => unknown) => {
+  const request = { ...origin, kind: 'run_command', command, cwd: folder, place: [folder] };
+  const end = await beforeStep(folder, origin, request);
+  const findLost = await watchRefs(folder, origin, request);
+  await work();
+  const lost = await findLost?.();
+  await end?.();
+  return lost;
+};
 
 test.runIf(process.platform === 'linux').each([
   ['git commit -m Work', 0],
@@ -169,15 +183,7 @@ test.runIf(process.platform === 'linux').each([
     const { computer, folder } = await makePlace();
     fillGitFolder(folder, { committed: { menu: 'rye' } });
     const commitAsOwner = count ? openShell(folder, computer.at('')) : undefined;
-    async function agentRuns(words: string, work: () => unknown) {
-      const request = { ...origin, kind: 'run_command', command: words, cwd: folder, place: [folder] };
-      const end = await beforeStep(folder, origin, request);
-      const findLost = await watchRefs(folder, origin, request);
-      await work();
-      const lost = await findLost?.();
-      await end?.();
-      return lost;
-    }
+    const agentRuns = agentIn(folder);
     await agentRuns(
       command,
       commitAsOwner ?? (() => git(folder, 'commit', '-q', '--allow-empty', '-m', 'Work')),
@@ -190,5 +196,27 @@ test.runIf(process.platform === 'linux').each([
     expect(files).toHaveLength(count);
     if (count) expect(await undo(talk, files[0]!.id)).toMatchObject({ ok: true });
     expect(git(folder, 'log', '--all', '--format=%s').includes('Mine')).toBe(count > 0);
+  },
+);
+
+test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir())).each([
+  ['adds an order', 'echo bread > orders', 0],
+  ['makes a tag', 'git tag mine', 2],
+])(
+  'an agent’s tags count as the owner’s if the owner’s program %s beside its command',
+  async (_what, command, count) => {
+    const { computer, folder } = await makePlace();
+    fillGitFolder(folder, { committed: { menu: 'rye' } });
+    const workAsOwner = openShell(folder, computer.at(''), command);
+    await sleep(3100); // programs that have just been started aren't looked for at first
+    const agentRuns = agentIn(folder);
+    await agentRuns('git tag draft', async () => {
+      git(folder, 'tag', 'draft');
+      await sleep(200);
+      await workAsOwner();
+    });
+    const tags = git(folder, 'tag');
+    const lost = await agentRuns('git tag -d', () => git(folder, 'tag', '-d', ...tags));
+    expect(lost?.flatMap(({ lines }) => lines)).toHaveLength(count);
   },
 );

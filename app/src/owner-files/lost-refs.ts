@@ -128,7 +128,7 @@ function ownWork(commands: Command[] = [], folder: string): (repository: string)
   // only Linux tells which other programs are at work
   if (!runsGit || process.platform !== 'linux') return async () => runsGit;
   const mayBeOthers = watchOthers(folder);
-  return async (repository) => !(await mayBeOthers(dirname(repository)));
+  return async (repository) => !(await mayBeOthers(repository));
 }
 
 async function watchRepository(

@@ -6,7 +6,7 @@
  * command a restore point saves the folder (`coverage.ts`). A restore leaves alone what others have changed since, or
  * asks the owner about it (`restore-plan.ts`).
  */
-import { join, sep } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
@@ -58,7 +58,7 @@ import {
   setState,
   type Watched,
 } from './watched-folder.ts';
-import { changedWhileRunning, writtenByServers, noteFor } from './whose-changes.ts';
+import { changedWhileRunning, writingUntilNow, writtenByServers, noteFor } from './whose-changes.ts';
 
 /** After a longer pause between two commands, the folder is listed anew. */
 const REMEMBERED_MS = 15 * 60_000;
@@ -223,25 +223,32 @@ async function followOwners(folder: string, step: Step, isLong = false) {
   if (writing) return writing.follow(seen);
   const below = [...foldersAbove([...it.files.keys(), ...it.marks.keys()])].map((rel) => join(folder, rel));
   const isSkipped = (name: string, beside: string[]) => madeByTools(name, beside) !== 'no';
-  step.writing = watchWriting(folder, below, { before, since, ran, seen, isSkipped, isLong });
+  // a new branch or tag may change nothing else in a repository
+  const whole = it.repositories.map((rel) => join(folder, rel, 'refs'));
+  step.writing = watchWriting(folder, below, { before, since, ran, seen, isSkipped, isLong, whole });
   await step.writing;
 }
 
 const stopFollowing = (step: Step) => void step.writing?.then((writing) => writing?.end());
 
 /**
- * Returns a test for places since the latest program began that an agent runs in `folder`: whether anybody else may have
- * worked there, or where that program works.
+ * Returns a test for repositories since the latest program began that an agent runs in `folder`: whether anybody else may
+ * have changed anything there.
  */
-export function watchOthers(folder: string): (place: string) => Promise<boolean> {
+export function watchOthers(folder: string): (repository: string) => Promise<boolean> {
   const running = overlapping(folder).flatMap((it) =>
     [...it.running].map((step) => ({ step, worksIn: it.folder })),
   );
   const [latest] = running.sort((a, b) => b.step.beganAt - a.step.beganAt);
-  return async (place) => {
+  return async (repository) => {
     if (!latest) return true;
-    const { sawOthers, beganAt: since, before, seen } = latest.step;
-    const places = [...new Set([latest.worksIn, place])];
+    const { step, worksIn } = latest;
+    const isSeen = Boolean(pathBelow(worksIn, repository));
+    const watch = isSeen ? await writingUntilNow(worksIn, [repository], step) : undefined;
+    if (watch) return watch.mayHaveChanged(repository);
+    // it is only known whether anybody else works beside the repository, or where the program does
+    const { sawOthers, beganAt: since, before, seen } = step;
+    const places = [...new Set([worksIn, dirname(repository)])];
     const ended = await seen;
     if (sawOthers || places.some((each) => haveAnyEnded(each, [], ended))) return true;
     for (const each of places) if (await othersAreIn(each, [], { since, before })) return true;

@@ -209,22 +209,31 @@ function divided(
 }
 
 /**
+ * What is known up to now of how the owner's programs wrote while a command ran beside them. Undefined if nothing is known
+ * of some that use the folder or watch one of these places.
+ */
+export async function writingUntilNow(folder: string, places: string[], { writing, seen }: Step) {
+  const watch = await writing;
+  if (!watch) return undefined;
+  await watch.follow(await seePrograms(folder, new Map(), true), places);
+  const missed = new Map([...(await seen)].filter(([pid]) => !watch.isFollowed(pid)));
+  return haveAnyEnded(folder, places, missed) ? undefined : watch;
+}
+
+/**
  * The changed files that the owner's programs may have written or moved while a command ran beside them, and a test for
  * other changes. Undefined if nothing tells.
  */
-async function changedMeanwhile(folder: string, changes: FileChange[], { writing, seen, beganAt }: Step) {
-  const watch = await writing;
-  if (!watch) return undefined;
+async function changedMeanwhile(folder: string, changes: FileChange[], step: Step) {
   const places = changes.map(({ rel }) => join(folder, rel));
-  await watch.follow(await seePrograms(folder, new Map(), true), places);
-  const missed = new Map([...(await seen)].filter(([pid]) => !watch.isFollowed(pid)));
-  if (haveAnyEnded(folder, places, missed)) return undefined;
+  const watch = await writingUntilNow(folder, places, step);
+  if (!watch) return undefined;
   const files = new Set<string>();
   // a program that moves a file writes nothing, so that anybody may have done it
   const moved: FileState[] = [];
   for (const { rel, was, now } of changes) {
     const found = now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
-    if (found && found.birthtimeMs < beganAt && (!was || found.mtimeMs < beganAt)) moved.push(now);
+    if (found && found.birthtimeMs < step.beganAt && (!was || found.mtimeMs < step.beganAt)) moved.push(now);
   }
   for (const { rel, was, now } of changes) {
     const place = join(folder, rel);
