@@ -344,10 +344,9 @@ export async function savedBeside(folder: string, changed: string[], before: Wri
   if (process.platform !== 'linux') return 0;
   if (isOnNetwork(folder)) return Infinity;
   const watched = watchedPlaces(folder, changed);
-  const savedBy = (written = '') => Number(/write_bytes: (\d+)/.exec(written)?.[1] ?? 0);
   let most = 0;
   for await (const pid of runningPrograms()) {
-    const saved = savedBy(writtenBy(pid)) - savedBy(before.get(pid));
+    const saved = bytesSaved(writtenBy(pid)) - bytesSaved(before.get(pid));
     // `since: Infinity` leaves out programs in a terminal
     if (
       saved > most &&
@@ -407,6 +406,9 @@ export const writtenBy = (pid: string) =>
 
 /** The part of a program's counters that tells what went to a disk, not to a window. */
 const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)?.[0] ?? written;
+
+/** How many bytes a program has written to disks by then; 0 where the system doesn't tell. */
+export const bytesSaved = (written = '') => Number(/write_bytes: (\d+)/.exec(written)?.[1] ?? 0);
 
 /** Whether a program has written to a disk between two such texts. The first is missing for a program that has started since. */
 export const hasSaved = (earlier: string | undefined, now: string) => bytesOf(earlier) !== bytesOf(now);

@@ -1,9 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { rmSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { existsSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
+import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { watchUnsaved } from './unsaved-changes.ts';
+import { MOMENT_MS } from './watched-folder.ts';
 
 test.runIf(process.platform === 'linux')('git’s objects only count as changed if one is gone', async () => {
   const { computer } = await makePlace();
@@ -19,3 +23,27 @@ test.runIf(process.platform === 'linux')('git’s objects only count as changed 
   expect(await changedBy(() => execFileSync('touch', [object]))).toEqual([]);
   expect(await changedBy(() => rmSync(object, { force: true }))).toEqual([object]);
 });
+
+test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
+  'what the owner’s editor saves elsewhere during a command isn’t taken for the agent’s change',
+  async () => {
+    const { computer } = await makePlace();
+    const letters = computer.folder('letters');
+    for (const name of ['letter', 'list', 'note']) computer.file(`letters/${name}`, 'old');
+    const save = 'echo By the owner > new; mv new letter; echo By the owner > note';
+    const editor = `until [ -e ../save ]; do sleep .05; done; ${save}; : > ../saved; exec sleep 60`;
+    const begun = execFileSync('setsid', ['/bin/sh', '-c', `(${editor}) >&- 2>&- & echo $!`], {
+      cwd: letters,
+      encoding: 'utf8',
+    });
+    onTestFinished(() => void process.kill(Number(begun)));
+    await sleep(1500); // programs that have just been started aren't looked for
+    const find = await watchUnsaved(origin, 'npm run build');
+    await sleep(MOMENT_MS + 500);
+    computer.file('letters/list', 'by the agent');
+    await sleep(500);
+    computer.file('save');
+    await expect.poll(() => existsSync(computer.at('saved'))).toBe(true);
+    expect(await find?.()).toEqual([computer.at('letters/list')]);
+  },
+);

@@ -27,6 +27,7 @@ import { isOwnersWork } from './before-step.ts';
 import { savedRepositories } from './lost-refs.ts';
 import { unsavedVersions } from './agents-changes.ts';
 import { REUSED_MS } from './restore-points.ts';
+import { followSaving } from './saved-elsewhere.ts';
 import { OBJECT } from './point-store.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 import { isWatched, lackedByPoints } from './step-watch.ts';
@@ -108,7 +109,9 @@ export async function watchUnsaved(origin: ActionOrigin, command?: string) {
   const areListed = await Promise.all(places.map((place, at) => at === 0 || list(place, at, 'before')));
   const written = linked.length ? await writtenSoFar() : undefined;
   const beganAt = Date.now();
+  const saving = followSaving(home);
   return async (): Promise<string[]> => {
+    saving.end();
     const all = places.map((place, at) => (areListed[at] ? changedIn(place, at) : []));
     const found = (await Promise.all(all).finally(drop)).flat();
     const appData = appDataFolder();
@@ -131,6 +134,7 @@ export async function watchUnsaved(origin: ActionOrigin, command?: string) {
       Date.parse(at) >= beganAt && files.has(resolved_path);
     for (const { resolved_path = '' } of await newestRows(MOST_FILES, isWrite)) files.delete(resolved_path);
     for (const place of (await ownersWriters(files.keys())).keys()) files.delete(place);
+    for (const place of await saving.among([...files.keys()])) files.delete(place);
     const isAtHome = (place: string) => Boolean(pathBelow(home, place));
     // a web server writes in its website's folder all the time
     const outside = [...files.keys()].flatMap((path) => (isAtHome(path) ? [] : { path, isNew: false }));
