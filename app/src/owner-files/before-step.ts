@@ -73,7 +73,7 @@ export async function uncoveredBefore(
 async function saveAndWatch(
   folder: string,
   origin: ActionOrigin,
-  { kind, goes_on, command }: PolicyRequest,
+  { kind, goes_on, command, cwd = folder }: PolicyRequest,
   { isOther = false } = {},
 ) {
   const beganAt = Date.now();
@@ -89,7 +89,7 @@ async function saveAndWatch(
     owner_id,
     conversation_id: origin.conversation_id,
     goesOn: goes_on,
-    needsOneName: needsOneName(command),
+    needsOneName: needsOneName(command, cwd),
   };
   const isNew = point && point.at_ms >= beganAt;
   return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {

@@ -596,15 +596,15 @@ test.runIf(hasPython && process.platform === 'linux').each(['edit_file', 'run_co
   },
 );
 
-test.runIf(process.platform === 'linux')(
-  'an agent can pack a log that a server has open, also while another command runs, and the last lines come back',
-  async () => {
-    const { folder } = await makePlace({ 'site.log': 'one\n' });
+test.runIf(process.platform === 'linux').each(['gzip site.log', 'sh pack.sh'])(
+  '"%s" can pack a log that a server has open, also while another command runs, and the last lines come back',
+  async (command) => {
+    const script = { 'pack.sh': 'gzip site.log' };
+    const { folder } = await makePlace({ 'site.log': 'one\n', ...script });
     const pid = await openBoth(folder, 'site.log', 'other.log');
     const begin = (command: string) =>
       beforeStep(folder, origin, { kind: 'run_command', command, agent_id: 'maya', place: [folder] });
     const endOther = await begin('npm test');
-    const command = 'gzip site.log';
     const end = await begin(command);
     execFileSync('/bin/sh', ['-c', command], { cwd: folder });
     await end?.();
@@ -615,7 +615,7 @@ test.runIf(process.platform === 'linux')(
     const plan = await points.preview(point!.id);
     const agents = plan.ok ? plan.files.filter(({ yours }) => !yours) : [];
     expect(await points.restore(point!.id, agents)).toMatchObject({ ok: true });
-    expect(readFolder(folder)).toEqual({ 'site.log': 'one\nrolls', 'other.log': 'rolls' });
+    expect(readFolder(folder)).toEqual({ 'site.log': 'one\nrolls', 'other.log': 'rolls', ...script });
   },
 );
 

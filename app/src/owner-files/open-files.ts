@@ -8,6 +8,7 @@ import { isOnNetwork } from '../foundation/mounts.ts';
 import { openToOthers } from '../foundation/other-accounts.ts';
 import { ownersOpenFiles, ownersWriters } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
+import { scriptTexts } from '../permissions/command-guard.ts';
 import { commandsIn } from '../permissions/command-line.ts';
 import { programName } from '../permissions/programs.ts';
 import { besideJournal, isDatabase, PARTS } from './databases.ts';
@@ -27,9 +28,16 @@ const NEED_ONE_NAME = new Set(
   'gzip gunzip bzip bunzip pbzip lbzip xz unxz lzma unlzma compress uncompress'.split(' '),
 );
 
-/** Whether a command names such a program. */
-export const needsOneName = (command = '') =>
-  commandsIn(command).some(({ words }) => words.some(({ text }) => NEED_ONE_NAME.has(programName(text))));
+/** A line of a Python script, which packs files itself, by a module that is also called `gzip`. */
+const IMPORT = /^\s*(import|from) /m;
+
+/** Whether a command, or a script that it runs in the folder `cwd`, names such a program. */
+export function needsOneName(command = '', cwd = ''): boolean {
+  const scripts = command ? scriptTexts(command, cwd).filter((text) => !IMPORT.test(text)) : [];
+  return [command, ...scripts]
+    .flatMap(commandsIn)
+    .some(({ words }) => words.some(({ text }) => NEED_ONE_NAME.has(programName(text))));
+}
 
 /**
  * Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. With

@@ -96,6 +96,12 @@ export function scriptTargets(command: string): string[] {
   return [...new Set([...run, ...named])].slice(0, MOST_SCRIPTS);
 }
 
+/** The texts of the scripts in a command line, as far as they can be read. */
+export const scriptTexts = (command: string, cwd: string): string[] =>
+  scriptTargets(command).flatMap((script) =>
+    [...foldersOf(command, cwd)].flatMap((folder) => scriptText(script, folder) || []),
+  );
+
 /** The SQL files that a command line may give to a database's client, as in "mysql shop < backup.sql". */
 function sqlFiles(command: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
