@@ -25,13 +25,14 @@ export const setAttributeCall = SET[process.arch] ?? 0;
 export const ATTRIBUTES = `
 my $most = 65536;
 my @lists = ('system.posix_acl_access', 'system.posix_acl_default');
+my @others;
 sub attributes {
   my ($set, $file) = @_;
   my $names = "\\0" x $most;
   my $length = $set ? syscall($set + 6, $file, $names, $most) : -1;
   my %found;
   for my $name ($length > 0 ? split /\\0/, substr $names, 0, $length : ()) {
-    next if $name !~ /^user\\./ and !grep { $name eq $_ } @lists;
+    next if $name !~ /^user\\./ and !grep { $name eq $_ } @lists, @others;
     my $value = "\\0" x $most;
     my $size = syscall($set + 3, $file, $name, $value, $most);
     $found{$name} = substr $value, 0, $size if $size >= 0;
@@ -54,7 +55,11 @@ sub equip {
 }
 `;
 
+/** What a program may do beyond its account's rights. Only an administrator can give this, by `setcap`. */
+export const CAPABILITIES = 'security.capability';
+
 const READ = `${ATTRIBUTES}
+@others = ('${CAPABILITIES}');
 my $set = $ARGV[0];
 while (my $line = <STDIN>) {
   chomp $line;

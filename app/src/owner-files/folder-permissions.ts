@@ -135,8 +135,9 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
  * get its old time: programs for mail look for new letters only in folders whose time has changed.
  */
 function holdingAsSaved({ point, folder }: Saved) {
-  const { manifest = [], history = [], excluded = [], links = [], folders = [], remade = [] } = point;
-  const others = [...links, ...folders].flatMap(({ rel }) => rel || []);
+  const { manifest = [], history = [], excluded = [], remade = [] } = point;
+  const { links = [], pipes = [], folders = [] } = point;
+  const others = [...links, ...pipes, ...folders].flatMap(({ rel }) => rel || []);
   const names = new Map<string, string[]>();
   for (const rel of [...manifest, ...history, ...excluded, ...remade, ...others]) {
     if (names.has(dirname(rel))) names.get(dirname(rel))!.push(basename(rel));

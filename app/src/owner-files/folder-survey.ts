@@ -51,7 +51,7 @@ export interface SurveyedLink extends SurveyedFile {
   target: string;
 }
 
-/** The facts about a folder itself, without its content. */
+/** The facts about a folder itself, without its content, or about a pipe. */
 export interface SurveyedFolder {
   /** The relative path; empty for the surveyed folder. */
   rel: string;
@@ -73,6 +73,8 @@ export interface FolderSurvey {
   /** The files inside the repositories. */
   history: SurveyedFile[];
   links: SurveyedLink[];
+  /** Named pipes, except those in repositories. */
+  pipes: SurveyedFolder[];
   /** All folders that the survey has looked into, including empty ones and those of repositories. */
   folders: SurveyedFolder[];
   emptyFolders: string[];
@@ -169,6 +171,7 @@ export async function survey(
     repositories: [],
     history: [],
     links: [],
+    pipes: [],
     folders: [],
     emptyFolders: [],
     closed: [],
@@ -238,15 +241,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
     await addOther(walk, rel, itself, place.isHistory); // a program has replaced the folder since its parent was listed
     return [];
   }
-  if (itself && itself !== 'closed' && !isBeside)
-    found.folders.push({
-      rel,
-      mode: itself.mode,
-      gid: itself.gid,
-      uid: itself.uid,
-      inode: itself.ino,
-      mtimeMs: itself.mtimeMs,
-    });
+  if (itself && itself !== 'closed' && !isBeside) found.folders.push(asFolder(rel, itself));
   const all = await entriesOf(join(folder, rel)).catch((failure: unknown) => {
     if (CLOSED.includes(errorCode(failure)) && basename(rel) !== SYSTEMS_OWN) found.closed.push(rel);
   });
@@ -279,7 +274,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
       return [];
     }
     if (file) await addOther(walk, path, file, isHistoryToo(name));
-    // a program makes its pipes and sockets anew, but may need the folder
+    // a program makes its sockets anew, but may need the folder
     if (file?.isFIFO() || file?.isSocket()) kept--;
   }
   if (!kept && rel) found.emptyFolders.push(rel);
@@ -296,15 +291,24 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   return below.filter((place) => isWanted(place) && join(folder, place.rel) !== appDataFolder());
 }
 
-/** Lists a file or link. */
+/** Lists a file, link or pipe. */
 async function addOther({ folder, found }: Walk, rel: string, file: Stats, isHistory: boolean) {
   const seen = { rel, ...factsOf(file) };
   if (file.isFile()) found[isHistory ? 'history' : 'files'].push(seen);
   else if (file.isSymbolicLink()) {
     const target = await readlink(join(folder, rel)).catch(() => '');
     if (target) found.links.push({ ...seen, target });
-  }
+  } else if (file.isFIFO() && !isHistory) found.pipes.push(asFolder(rel, file));
 }
+
+const asFolder = (rel: string, { mode, gid, uid, ino, mtimeMs }: Stats): SurveyedFolder => ({
+  rel,
+  mode,
+  gid,
+  uid,
+  inode: ino,
+  mtimeMs,
+});
 
 /** Which of these neighbouring folders a tool can make again; `beside` are the files next to them. */
 async function remadeAmong({ folder, wasRemade, wasListed }: Walk, places: Place[], beside: string[]) {

@@ -1,17 +1,20 @@
-/** Restores links, folders and repositories: what a restore point holds besides ordinary files. */
+/** Restores links, pipes, folders and repositories: what a restore point holds besides ordinary files. */
+import { execFile } from 'node:child_process';
 import { dirname, join, sep } from 'node:path';
-import { lstat, lutimes, readlink, rmdir, symlink } from '../foundation/exact-names.ts';
+import { promisify } from 'node:util';
+import { lstat, lutimes, onDisk, readlink, rmdir, symlink } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { discard } from './discard.ts';
 import { bringBackFolder, foldersThatDiffer, makeFolder } from './folder-permissions.ts';
 import { repositoryAmong } from './folder-survey.ts';
+import { giveTo } from './other-owners.ts';
 import { savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
 import { repositoryDifferences } from './repositories.ts';
 import { bringBackRepository } from './repository-back.ts';
 
-/** Differences in links, folders and repositories. Only a repository's settings are compared file by file. */
+/** Differences in links, pipes, folders and repositories. Only a repository's settings are compared file by file. */
 export async function otherDifferences(saved: Saved): Promise<Difference[]> {
-  const { links = [], empty_folders = [], repositories } = saved.point;
+  const { links = [], pipes = [], empty_folders = [], repositories } = saved.point;
   const repositoryOf = repositoryAmong(repositories);
   const differences: Difference[] = [];
   /** Links in repositories, such as hooks that lead to a file of the project. They come after the repositories. */
@@ -19,9 +22,9 @@ export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   for (const { rel, target } of links)
     if ((await targetAt(join(saved.folder, rel))) !== target)
       (repositoryOf(rel) ? inRepositories : differences).push({ rel, does: 'recreate' });
-  for (const rel of empty_folders.filter((each) => !repositoryOf(each))) {
+  const others = [...empty_folders.filter((rel) => !repositoryOf(rel)), ...pipes.map(({ rel }) => rel)];
+  for (const rel of others)
     if (!(await isThere(join(saved.folder, rel)))) differences.push({ rel, does: 'recreate' });
-  }
   return [
     ...differences,
     ...(await foldersThatDiffer(saved)),
@@ -30,12 +33,18 @@ export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   ];
 }
 
-/** Brings back a link, folder or repository. With `bringsAll`, also branches and the like that the owner has deleted. */
+/** Brings back a link, pipe, folder or repository. With `bringsAll`, also branches and the like that the owner has deleted. */
 export async function bringBackOther(saved: Saved, difference: Difference, bringsAll: boolean) {
   const { rel } = difference;
   const path = join(saved.folder, rel);
   const link = saved.point.links?.find((each) => each.rel === rel);
+  const pipe = saved.point.pipes?.find((each) => each.rel === rel);
   const repository = repositoryAmong(saved.point.repositories)(rel);
+  if (pipe) {
+    await makeFolder(saved.point, dirname(path));
+    await makePipe(path);
+    return giveTo(path, pipe);
+  }
   if (!link)
     return repository ? bringBackRepository(saved, difference, bringsAll) : bringBackFolder(saved, rel);
   // alone, the link would look like a damaged repository
@@ -47,6 +56,13 @@ export async function bringBackOther(saved: Saved, difference: Difference, bring
   await makeFolder(saved.point, dirname(path));
   await symlink(link.target, path);
   if (link.mtimeMs !== undefined) await lutimes(path, link.mtimeMs / 1000);
+}
+
+/** Makes a named pipe, for which Node has no function. The path is handed over as bytes: it may not be UTF-8. */
+async function makePipe(path: string) {
+  const bytes = [...Buffer.from(onDisk(path))].map((byte) => `\\${byte.toString(8).padStart(3, '0')}`);
+  const words = ['-c', 'mkfifo -m 600 -- "$(printf "$1")"', 'sh', bytes.join('')];
+  await promisify(execFile)('/bin/sh', words, { env: { PATH: '/usr/bin:/bin' } });
 }
 
 /** Whether the folder existed when the restore point was taken. True for older points, which don't list folders. */

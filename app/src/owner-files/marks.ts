@@ -58,6 +58,7 @@ export async function marksOf(folder: string, found: FolderSurvey): Promise<Mark
   const usualMode = await modeOfNewFiles();
   for (const each of found.folders)
     if (!isInRepository(each.rel)) marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
+  for (const each of found.pipes) marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
   for (const each of found.files)
     if ((each.mode & MODE) !== usualMode || each.uid !== (process.getuid?.() ?? each.uid))
       marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
@@ -193,8 +194,8 @@ export async function markAt(folder: string, rel: string, isInRepository: boolea
 export async function savedMark(point: Checkpoint, rel: string, isInRepository: boolean): Promise<string> {
   const link = point.links?.find((each) => each.rel === rel);
   if (link) return link.target;
-  const folder = isOther(rel) ? undefined : point.folders?.find((each) => each.rel === rel);
-  if (folder) return textOf(folder);
+  const folderOrPipe = [...(point.folders ?? []), ...(point.pipes ?? [])].find((each) => each.rel === rel);
+  if (folderOrPipe && !isOther(rel)) return textOf(folderOrPipe);
   const copy = savedCopy(point.id, rel);
   if (isInRepository) return markOfCopy(copy);
   const found = await unlessMissing(lstat(copy));

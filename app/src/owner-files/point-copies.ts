@@ -218,6 +218,7 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
     repositories: found.repositories,
     history: saved.map(({ rel }) => rel).filter(repositoryOf),
     links: found.links.map(({ rel, target, mtimeMs }) => ({ rel, target, mtimeMs })),
+    pipes: found.pipes,
     empty_folders: found.emptyFolders,
     folders: found.folders,
     groups: Object.fromEntries(

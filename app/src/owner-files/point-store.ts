@@ -40,6 +40,8 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   /** The copied files inside repositories. */
   history?: string[];
   links?: (Pick<SurveyedLink, 'rel' | 'target'> & { mtimeMs?: number })[];
+  /** Older restore points don't list pipes. */
+  pipes?: SurveyedFolder[];
   empty_folders?: string[];
   /** All saved folders, including the one that the restore point was taken of, which has an empty path. */
   folders?: SurveyedFolder[];
@@ -188,6 +190,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
     repositories,
     history,
     links,
+    pipes,
     empty_folders,
     folders,
     groups,

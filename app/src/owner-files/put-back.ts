@@ -3,11 +3,12 @@ import { basename, dirname, join } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { writeInPlace } from '../foundation/copy-file.ts';
 import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
-import { attributesOf, giveAttributes, INHERITED_LIST } from '../foundation/file-attributes.ts';
+import { attributesOf, CAPABILITIES, giveAttributes, INHERITED_LIST } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
-import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';
+import type { ConfirmedFile, RestoreResult, Uncovered } from '../shared/records/restore.ts';
+import { uncoveredPart } from './coverage.ts';
 import { bringBackOther, otherDifferences, wasThere } from './links-and-folders.ts';
 import { dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './databases.ts';
 import { discard, recycle } from './discard.ts';
@@ -230,10 +231,9 @@ export async function putBack(
   // a `.git` file only leads to commits elsewhere, so it can go again when the owner takes back this restore
   const repositories = marked.filter((rel) => settings.has(rel) && repositoryOf(rel) === rel);
   if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories });
-  const open_anew = await toOpenAnew(
-    folder,
-    touched.flatMap(({ rel, now }) => (now && differs.has(rel) ? rel : [])),
-  );
+  const cameBack = touched.flatMap(({ rel, now }) => (now && differs.has(rel) ? rel : []));
+  const open_anew = await toOpenAnew(folder, cameBack);
+  const lack_rights = await withoutRights(target, cameBack);
   return {
     ok: failed.length === 0,
     id: point.id,
@@ -245,6 +245,7 @@ export async function putBack(
     changed: changed.slice(0, 10),
     changed_count: changed.length,
     ...(open_anew && { open_anew }),
+    ...(lack_rights && { lack_rights }),
     ...(undoPoint && { undo_point: undoPoint.id }),
   };
 }
@@ -378,6 +379,14 @@ async function removeEmptiedFolders({ point, folder }: Restorable, rel: string, 
       return;
     }
   }
+}
+
+/** Those of the restored files that had `CAPABILITIES` when they were saved, and haven't got them back. */
+async function withoutRights({ point, folder }: Restorable, rels: string[]): Promise<Uncovered | undefined> {
+  const saved = (rel: string) => noted(point.attributes, rel)?.[CAPABILITIES];
+  const had = rels.filter(saved);
+  const present = had.length ? await attributesOf(had.map((rel) => join(folder, rel))) : new Map();
+  return uncoveredPart(had.filter((rel) => present.get(join(folder, rel))?.[CAPABILITIES] !== saved(rel)));
 }
 
 function tell(what: string) {

@@ -39,6 +39,7 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
     repositories: there(point.repositories),
     history: there(point.history),
     links: there(point.links),
+    pipes: there(point.pipes),
     empty_folders: there(point.empty_folders),
     folders: there(point.folders),
     remade: there(point.remade),

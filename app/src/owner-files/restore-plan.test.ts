@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   cpSync,
+  existsSync,
   linkSync,
   lutimesSync,
   mkdirSync,
@@ -854,14 +855,32 @@ test('in a folder that an agent has moved, pictures and chapters stay beside the
   expect(await undo(talk, at('2026/trip/bill.pdf'))).toMatchObject({ ok: true });
 });
 
-test.skipIf(process.platform === 'win32')('a folder that only had a pipe comes back', async () => {
+test.skipIf(process.platform === 'win32')('a pipe comes back with its folder and permissions', async () => {
   const { at, agentRuns, newest } = await setUp({ note: 'old' });
   mkdirSync(at('printer'));
-  execFileSync('mkfifo', [at('printer/commands')]);
+  execFileSync('mkfifo', ['-m', '620', at('printer/commands')]);
   await agentRuns(() => rmSync(at('printer'), { recursive: true }));
-  expect(await restore(await newest())).toMatchObject({ ok: true, came_back: 1 });
-  expect(statSync(at('printer')).isDirectory()).toBe(true);
+  expect(await restore(await newest())).toMatchObject({ ok: true, came_back: 2 });
+  const pipe = statSync(at('printer/commands'));
+  expect([pipe.isFIFO(), pipe.mode & 0o777]).toEqual([true, 0o620]);
 });
+
+test.runIf(process.getuid?.() === 0 && existsSync('/usr/sbin/setcap'))(
+  'a program that came back without the rights that an administrator had given it is named',
+  async () => {
+    const { folder, at, agentRuns, newest } = await setUp({ shop: 'old', printer: 'old' });
+    const rights = 'cap_net_bind_service=ep';
+    for (const name of ['shop', 'printer']) execFileSync('setcap', [rights, at(name)]);
+    // a file that a program has open is restored by writing into it, and the system takes its rights away then
+    const open = '(exec 3>> printer; exec sleep 60) >&- 2>&- & echo $!';
+    const pid = Number(execFileSync('/bin/sh', ['-c', open], { cwd: folder, encoding: 'utf8' }));
+    onTestFinished(() => void process.kill(pid));
+    await agentRuns(() => fillFolder(folder, { shop: 'by Maya', printer: 'by Maya' }));
+    const result = await restore(await newest());
+    expect(result).toMatchObject({ ok: true, came_back: 2, lack_rights: { names: ['printer'], count: 1 } });
+    expect(readFolder(folder)).toEqual({ shop: 'old', printer: 'old' });
+  },
+);
 
 test('smaller pictures stay if the owner’s drawing has them, also by an address or in a packed drawing', async () => {
   const saved = { 'flyer.svg': 'a.png', 'card.svgz': 'b.png', 'a.png': 'large', 'b.png': 'LARGE' };

@@ -23,6 +23,7 @@ export function resultText(result: RestoreResult, { mayLack = false } = {}): str
     lostText(result.lost),
     result.remove_skipped && t('restore_point_newer_stay'),
     openAnewText(result.open_anew),
+    result.lack_rights && tf('restore_point_lack_rights', { files: fileNames(result.lack_rights) }),
   );
 }
 
