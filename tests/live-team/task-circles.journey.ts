@@ -13,7 +13,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   const press = (name: string) => canvas.getByRole('button', { name, exact: true }).click();
   const circle = (words: string) => canvas.locator('.orb', { hasText: words });
   const own = card(canvas, agentId);
-  /** Resolves once no card glides to a new place, and with it its circles. */
+  /** Resolves once all cards have arrived at their places, and with them their circles. */
   const cardsArrived = () =>
     canvas.evaluate(async () => {
       const all = [...document.querySelectorAll('.wc')].flatMap((one) => one.getAnimations());
@@ -68,7 +68,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
         ),
       ).length;
     });
-  // a busy page begins late to let the cards glide; the circles go with them to the end
+  // keeps the page busy, so that the cards begin to move late: their circles must still move with them to the end
   await canvas.getByRole('button', { name: 'Grid', exact: true }).evaluate((grid: HTMLElement) => {
     grid.click();
     const end = performance.now() + 300;

@@ -107,7 +107,7 @@ test('a command whose script changed while its card waited doesn’t run, nor do
   await press('Deny');
   expect((await asked).status).toBe('denied');
 
-  // the shop's list changes again before each answer, so the owner is asked about that only once
+  // a program changes the list all the time: the owner is asked about a change once, not after each answer again
   const orders = `exec 3>> orders.csv; while [ -e tool.py ]; do date +%N >&3; sleep .02; done`;
   execFileSync('/bin/sh', ['-c', `/bin/sh -c "$1" >&- 2>&- &`, 'sh', orders], { cwd: shop });
   const read = run('cp orders.csv copy.csv; python3 --version');

@@ -61,7 +61,7 @@ export const scenes: Scene[] = [
     async prepare(app) {
       const { folder, ask } = await fillActivity(app);
       await ask('write_file', { path: join(folder, 'notes.md'), content: 'new' });
-      // the bread is only in the agent's file by now, and the owner has gone on with the menu
+      // the agent has moved the owner's line about bread to a file of its own, which a restore would remove
       fillFolder(folder, { 'menu.md': 'Rolls' });
       await ask('write_file', { path: join(folder, 'menu of May.md'), content: 'Bread with seeds' });
       await app.page.locator('.restore-button').click();

@@ -248,7 +248,7 @@ test('however many approvals wait, all can be listed, and one that is named has 
   await rows.last().locator('.waiting-head').press('Enter');
   await app.text('.platform-approval:focus').toContain('Pay the miller');
 
-  // a platform that lists no more than a hundred
+  // from now on, the platform lists a hundred approvals at most, however many the app asks for
   const { approvals = [] } = await app.qv2.listApprovals('', 'en', 100);
   platform.answer('GET /api/agents/approvals', { body: { approvals } });
   await openList(app);

@@ -71,7 +71,7 @@ test('a message that the platform refuses takes nothing from the request before 
   const app = await sharedApp();
   await openCore(app);
   await ask(app, 'Plan a campaign');
-  // the receipt, or on a busy computer already the questions
+  // waits for the receipt; on a busy computer, the agent's questions may have replaced it already
   await expect.poll(() => app.page.locator('.core-saying .passing, .core-question').count()).not.toBe(0);
   app.platform.answer(START, { status: 422 });
   await ask(app, 'And bake a cake');

@@ -265,7 +265,7 @@ test('far down in a long list, what others change leaves the owner where they ar
   for (let count = 0; count < 12; count = await countScrolled(connections));
   const row = page.locator('[data-connection="connection-photos~1"]');
   const agent = row.locator('.conn-chip[aria-disabled=false]').first();
-  // the app reads who may use a connection only once its row is in sight; at the top, no row above it grows by that
+  // scrolls the row to the top: the rows above it are then out of sight, so they don't load more and grow
   await row.evaluate((one) => one.scrollIntoView());
   await agent.focus();
   const top = () => row.evaluate((one) => Math.round(one.getBoundingClientRect().top));

@@ -94,8 +94,8 @@ export interface DatabaseProgram {
   pid: string;
   /**
    * "look" reads a database's content without touching its files, "look at file" without its journals. "write" runs `sql`
-   * and returns the content that the program then sees. A table consists of two files, and is written as a whole. "die"
-   * ends the program in the middle of a change. "close" without a path closes all.
+   * and returns the content that the program then sees. A table consists of two files, which "write table" rewrites.
+   * "die" ends the program in the middle of a change. "close" without a path closes all.
    */
   ask(act: Act, path?: string, sql?: string): Promise<Answer>;
 }

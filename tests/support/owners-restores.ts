@@ -14,17 +14,17 @@ import type { Trial } from './random-cases.ts';
 const MOST_LOOKED_AT = 12;
 
 interface World {
-  /** Adds to the story what is in the folder after something has happened. */
+  /** Adds an event to the `story` of the case, with what is in the folder now. */
   tell(what: string): unknown;
-  /** Which restore points count. */
+  /** Leaves out restore points that a case can't choose for its restore. */
   counts?: (point: CheckpointSummary) => boolean;
-  /** The name that the case has for a path in its folder. */
+  /** The word that stands for a path in the text of the case. */
   nameOf?: (path: string) => string;
   /** Closes the owner's programs when the app asks for it. False if none was open. */
   close?: () => Promise<boolean>;
   /** Whether the app may say why it can't undo a change. Elsewhere that is a fault. */
   mayFail?: boolean;
-  /** Whether a question about a folder is one about all that is in it. */
+  /** Whether the app, when it asks about a folder, asks about everything in it. */
   asksAboutFolders?: boolean;
 }
 

@@ -25,7 +25,7 @@ export const changedNames = (before: Texts, after: Texts) =>
 export interface Document {
   newest: string;
   texts: Set<string>;
-  /** How much had happened when the owner deleted it. */
+  /** The number of events before the owner deleted it. */
   deletedAt?: number;
 }
 
@@ -83,7 +83,7 @@ export function openTexts({ story, faults }: Trial) {
     }
   }
 
-  /** Finds what the owner had deleted and what is there again. `since` is how much had happened at the restore point. */
+  /** Finds what the owner had deleted and is there again. `since` is the number of events before the restore point. */
   function judgeDeleted({ before, after, undone }: Ended, since = 0) {
     for (const [name, text] of Object.entries(after)) {
       const own = documents.filter(({ texts }) => texts.has(text));

@@ -13,7 +13,7 @@ const AT_ONCE = 8;
 export type Pick = <Item>(all: readonly Item[]) => Item;
 
 export interface Event<Who = string, Act = string> {
-  /** "run" begins a new run of the agent. "also" happens during the agent's command before it. */
+  /** "run" begins a new run of the agent. "also" happens while the agent's command of the event before still runs. */
   how: 'run' | 'also' | '';
   who: Who;
   act: Act;
@@ -23,7 +23,7 @@ export interface Event<Who = string, Act = string> {
 }
 
 export interface Case<Happens = Event> {
-  /** Set if the cases of a test happen in different places. */
+  /** Where the case happens, such as "top", if a test has cases in different kinds of folders. */
   place?: string;
   events: Happens[];
   /** What the owner does in the end. */
@@ -33,10 +33,10 @@ export interface Case<Happens = Event> {
 }
 const NUMBERS = [0, 1, 2, 3];
 
-/** A case that is played. Nothing else has its number or its folder. */
+/** A case while it is played, with a number and a folder of its own. */
 export interface Trial<Happens = Event> extends Case<Happens> {
   number: number;
-  /** An empty folder. There is room for other things beside it. */
+  /** An empty folder. The case may also use the folder around it. */
   folder: string;
   /** What happened, step by step. */
   story: string[];

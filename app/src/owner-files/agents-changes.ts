@@ -66,7 +66,7 @@ export async function lostToAgents(rels: string[], folder: string, since: number
   return steps.some((step) => step.files.some(({ rel, now }) => !now && places.has(join(step.folder, rel))));
 }
 
-/** Those of a folder's files that agents' programs have deleted since the time `since`, but not only moved elsewhere. */
+/** Those of a folder's files that agents' programs have deleted, and not just moved, since the time `since`. */
 export async function deletedByAgents(rels: string[], folder: string, since: number): Promise<string[]> {
   const deleted = new Set<string>();
   for (const step of rels.length ? await changesSince(since, (changes) => !isByOwner(changes)) : []) {

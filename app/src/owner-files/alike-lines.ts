@@ -4,15 +4,15 @@
  */
 import { inTurns } from '../foundation/in-turns.ts';
 
-/** How much of one line's letters and digits, counted in whole words, the other must have, and at least how many. */
+/** Alike lines share this part of the shorter one's letters and digits, in whole words, and at least so many. */
 const SHARE = 0.7;
 const FEWEST = 7;
-/** A line is found by its rarest words, unless they are as short as this. */
+/** A line is looked up by this many of its rarest words. Words as short as `TOO_SHORT` don't count. */
 const TOO_SHORT = 2;
 const WORDS_FOR_FINDING = 3;
 /** How many lines are found by the same word. */
 const MOST_ALIKE = 10;
-/** Lines are read as Latin-1, in which the bytes of other letters are these last ones. */
+/** Lines are read as Latin-1, in which the bytes of all but the English letters are `\x80` to `\xff`. */
 const WORD = /[\w\x80-\xff]+/g;
 
 export type FindAlike = (line: string) => string | undefined;

@@ -22,7 +22,7 @@ import { watchStep } from './step-watch.ts';
 const MOST_NAMED = 5;
 const MOST_OTHERS = 10;
 const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
-/** Among hidden folders: caches, which programs fill again, and recycle bins. */
+/** Hidden folders that never hold the owner's work: caches, which programs fill again, and recycle bins. */
 const NO_WORK =
   /(^|[\\/])(\.?cache|caches|_cacache)([\\/]|$)|^(\.Trash|\.local[\\/]share[\\/]Trash)([\\/]|$)/i;
 const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;

@@ -93,7 +93,7 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
         // if another conversation's change was undone, the file may have what the owner wrote before that change
         if (await isVersion({ was, before: change.before }, known.left)) known.left = left;
       } else if (earlier && (isSameWas(earlier.replaced, left) || (await wasLeftSo(earlier.file, left))))
-        // the activity log can't undo its rows a second time
+        // counts as a program's change, because the activity log can't undo the same rows a second time
         filed.set(place, Object.assign(earlier.file, { left, byProgram: true }));
       continue;
     }

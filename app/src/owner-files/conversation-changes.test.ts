@@ -211,7 +211,7 @@ test('a colleague whose file an agent has edited can still write it when that is
   const { at } = await makePlace({ plan: 'old' });
   const own = async () => (await attributesOf([at('plan')])).get(at('plan'));
   await agentWrites(at('plan'), 'by Maya');
-  // without root's rights the file is now the owner's, and the colleague on its access list
+  // as after an edit without root's rights: the file is the owner's own, and the colleague on its access list
   const shared = { [ACCESS_LIST]: listWith({ accounts: [1005], groups: [] }, 0o644) };
   await giveAttributes(at('plan'), shared);
   if (!(await own())) return context.skip(); // not every disk supports access lists
@@ -732,10 +732,10 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
     };
     expect(await asked()).toEqual([]);
     await agentRuns(folder, async () => {
-      // larger than what counts as written by the command, which includes what other tests write at the same time
+      // so large that the command can't have written it, even though what other tests write counts as the command's too
       fillFolder(folder, { 'mail/1': 'A scanned order'.repeat(500_000) });
       await run('echo newer > notes');
-      execFileSync('/bin/sh', ['-c', 'seq 1500000 > /dev/null']); // as when the app lists the owner's files
+      execFileSync('/bin/sh', ['-c', 'seq 1500000 > /dev/null']); // what the app's own programs write doesn't count
     });
     expect(await asked()).toContain('mail/1');
   },
@@ -983,7 +983,7 @@ test.runIf(process.platform === 'linux')(
     const { folder } = await makePlace({ page: 'old', mine: 'old' });
     const who = { owner_id: talk.owner, conversation_id: talk.conversation };
     openEditor(folder);
-    // as long as if the command itself took a while, so that an editor might have saved the page
+    // takes longer than a moment: if that counted as the command's time, an editor might have saved the page meanwhile
     const end = await watchStep(folder, who, undefined, async () => {
       await sleep(MOMENT_MS);
       fillFolder(folder, { mine: 'saved after the look' });

@@ -61,7 +61,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   // if the folder is gone, every file of the copy is new
   const start = new Map((await realFolder(folder)) ? Object.entries(copy.start) : []);
 
-  /** Of these, a folder that is empty by now isn't new: the owner may have renamed it in the folder. */
+  /** Folders that had files then. One that is empty by now isn't new: the owner may have renamed it in the folder. */
   const foldersAtStart = foldersAbove(start.keys());
   const changes: CopyChange[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {

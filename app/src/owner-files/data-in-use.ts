@@ -1,7 +1,7 @@
 /**
  * Keeps a restore from leading programs back to old data. An agent may have converted a virtual machine's disk, for
- * example, and have told the machine's settings. If these alone went back, the machine would begin with the old disk,
- * without all that the owner has done there since.
+ * example, and have entered the new one in the machine's settings. If only the settings went back, the machine would
+ * start with the old disk, without all that the owner has done on the new one since.
  */
 import { basename, join } from 'node:path';
 import { readBeginning } from '../foundation/exact-names.ts';
@@ -13,10 +13,10 @@ import { mayHaveText } from './packed-content.ts';
 import { namedAnew } from './renamed-files.ts';
 import type { Restorable } from './restorable.ts';
 
-/** The beginning of a disk that may only have what was changed since another one, which it names. */
+/** The first bytes of a disk image that may hold only the changes to another image, which it names. */
 const DISK_ON_ANOTHER = 'QFI\xfb';
 
-/** Marks settings and programs that call the data with which the owner has gone on, and the disks that only fit these. */
+/** Marks settings and programs that name data on which the owner has worked since, and disk images that only fit it. */
 export async function keepDataInUse(
   { point, folder }: Restorable,
   files: PlannedFile[],
@@ -55,7 +55,7 @@ export async function keepDataInUse(
   }
 }
 
-/** Whether a version of a file calls one of the files by a name that the version `other` doesn't have. */
+/** Whether the version `present` of a file mentions one of the files by a name that the version `other` lacks. */
 async function calls(files: PlannedFile[], present: string, other: string, folder: string): Promise<boolean> {
   return (await namedAnew(namesOf(files), [{ present, saved: other }], folder)).length > 0;
 }

@@ -559,7 +559,7 @@ test.runIf(process.platform === 'linux').each([
   },
 );
 
-/** Takes each order through its memory. Linux notes the time of only the first of several. */
+/** Writes orders through mapped memory. Linux then changes the file's time only at the first of several orders. */
 const SHOP_IN_MEMORY = `
 import mmap, sys
 file = open('orders', 'r+b')

@@ -47,8 +47,9 @@ export async function keepFetchedCommits({ point, folder }: Restorable, files: P
 }
 
 /**
- * The files that agents' programs have changed together with another program's notes of what is checked out, if these
- * stay as they are. It isn't known whose commits these were. Fossil's notes only fit the file that holds its commits.
+ * For Mercurial and the like: the files that agents' programs have changed together with the record of what is checked
+ * out, if the restore leaves this record as it is. It isn't known whose commits these were. Fossil's record only fits
+ * the file that holds its commits.
  */
 async function changedWithCheckouts(folder: string, files: PlannedFile[], since: number): Promise<string[]> {
   const staying = new Set(files.flatMap(({ rel, yours }) => (yours ? checkoutOf(rel) : [])));
@@ -68,7 +69,7 @@ async function changedWithCheckouts(folder: string, files: PlannedFile[], since:
   return changed;
 }
 
-/** The path of another program's notes among which a file is; empty if it is none of them. */
+/** The path of the `OTHER_CHECKOUT` that a file is or that contains it; none for any other file. */
 function checkoutOf(rel: string): string[] {
   const parts = rel.split(sep);
   const at = parts.findIndex((name) => OTHER_CHECKOUT.test(name));
@@ -91,7 +92,7 @@ async function changedElsewhere(data: string, since: number): Promise<string[]> 
   // the owner may still finish a merge with conflicts
   const isMerging = await isThere(join(data, 'MERGE_HEAD'));
   for (const tip of isMerging ? ['HEAD', 'MERGE_HEAD'] : ['HEAD']) {
-    // without commits that were only moved onto others
+    // leaves out commits that were only copied or rebased
     const gained = ['--right-only', '--cherry-pick', '--no-merges', `${had}...${tip}`];
     for (const text of (await gitIn(data, [...listed, ...gained])).split('\0').slice(1)) {
       const [commit = '', ...changed] = text.split('\n').filter(Boolean);

@@ -74,7 +74,7 @@ export async function waysBack(
     : undefined;
   for (const [rel, way] of ways) {
     const path = join(folder, rel);
-    // the program would go on with this file's content, but in place of that of the file which it had opened
+    // an agent has moved the program's file here: overwritten, it would give the program the content of another file
     if (typeof way === 'string' && (await isMoved?.(path)))
       ways.set(rel, { closeFirst: namesOf(partsOf(rel).flatMap((part) => holders.get(part) ?? [])) });
   }

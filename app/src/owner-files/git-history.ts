@@ -39,7 +39,7 @@ interface StepsBack {
 export interface TwoStates {
   saved: string;
   present: string;
-  /** Whether the owner has deleted or moved back the branch, tag or stash that `namedCommits` calls so. */
+  /** Whether the owner has deleted or moved back the branch, tag or stash of this name, as in `namedCommits`. */
   isDeleted?: ((name: string) => boolean) | undefined;
   isRestored?: IsRestored | undefined;
 }
@@ -77,7 +77,7 @@ export async function stepsBack({
     if (head.branch === name) head.branch = ref;
     const now = has.commits.get(ref);
     if (now === commit || ref === STASH) continue;
-    // so that a restore can be taken back: nobody has built on the commits that it had brought back
+    // undoes an earlier restore of this branch or tag: nobody has built on the commits that this had brought back
     if (now && isRestored(ref, commit, now)) {
       (ref === checkedOut.branch ? checkout : steps).push(['update-ref', ref, commit, now]);
       continue;

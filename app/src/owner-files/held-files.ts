@@ -16,7 +16,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import { dropJournals, haveSameBytes, isDatabase, SHARED } from './databases.ts';
 import { pieceOf } from './file-sets.ts';
 
-/** How often deleted files are looked at, and how many times as long as its last copy took a file has rest. */
+/** How often deleted files are checked. After each copy a file is left alone for `REST` times as long as that took. */
 const LOOK_MS = 5000;
 const REST = 20;
 const PIECE = 1024 * 1024;
@@ -26,7 +26,7 @@ const BESIDE = ['-wal', SHARED];
 
 interface OpenFile {
   place: string;
-  /** The file itself by an empty text, and a database's journal by its ending. */
+  /** By ending: the file itself, whose ending is empty, and the files beside a database. */
   parts: Map<string, FileHandle>;
   /** Set once an agent has deleted the file. */
   deleted?: { copied: string; restsUntil: number };
@@ -131,7 +131,7 @@ export async function reconnectPrograms(
   return cutOff;
 }
 
-/** A file with a second name, or a database, of which some part has lost its first name to another file or to none. */
+/** A file with a second name whose first name is gone or belongs to another file; also if that is only a journal's. */
 interface Unnamed {
   rel: string;
   place: string;
@@ -139,7 +139,7 @@ interface Unnamed {
   path: string;
   /** What has the first name now, as `versionOf` says. */
   version: string | undefined;
-  /** The `fileId` of each such part: of the file itself by an empty text, of those beside a database by their endings. */
+  /** The `fileId` of each part without its first name, by the part's ending, which is empty for the file itself. */
   parts: Map<string, string>;
 }
 
@@ -156,8 +156,8 @@ async function partsWithoutName(place: string, path: string): Promise<Unnamed['p
 }
 
 /**
- * Whether the new file has nothing of its own, as it is the same as the replaced one is now, or as its copy `earlier`, and
- * nobody writes it. `written` has the `fileId` of each file that somebody does.
+ * Whether the new file is a mere copy: the same as the replaced one is now, or as that one's copy `earlier`. False if
+ * somebody is writing to it. `written` has the `fileId` of each such file.
  */
 async function isReplacedByCopy({ place, path, parts }: Unnamed, earlier: string, written: Set<string>) {
   const present = await lstat(place).catch(() => undefined);

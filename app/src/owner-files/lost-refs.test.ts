@@ -86,7 +86,7 @@ test('a colleague’s branch that a command removes with its remote is named and
   expect(await points.restore(point!.id)).toMatchObject({ ok: true });
   expect(git(folder, 'for-each-ref')).toEqual(before);
 
-  // the owner does the same: what is merged isn't missed, and the rest only comes back if the owner wants it
+  // now the owner removes the branches: a restore asks before it brings back those that weren't merged
   git(folder, 'remote', 'remove', 'anna');
   expect(await planned()).toContainEqual([repository, 'yes']);
 });

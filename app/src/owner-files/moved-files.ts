@@ -13,7 +13,7 @@ import { calledBeside, namedAnew, type Renamed } from './renamed-files.ts';
 import type { Restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
 
-/** From how many files of the same size on those that differ in the middle are left out first, and in how many bytes. */
+/** If at least this many files have the same size, those with other bytes in the middle are left out first. */
 const SEVERAL = 5;
 const MIDDLE_BYTES = 512;
 
@@ -42,9 +42,9 @@ export async function markDeleted(
 }
 
 /**
- * Marks files with the content of one that may not come back, since the owner has put another in its place or deleted
- * it. An agent moved last month's report to the archive, for example, before the owner wrote this month's, and may have
- * changed it there. `movedAway` has copies of such files that are newer than the restore point.
+ * Marks files with the content of a file that the restore doesn't bring back, since the owner has deleted it or put
+ * another in its place. An agent moved last month's report to the archive, for example, before the owner wrote this
+ * month's, and may have changed it there. `movedAway` has copies of such files that are newer than the restore point.
  */
 export async function keepMovedVersions(
   { point, folder }: Restorable,
@@ -166,7 +166,7 @@ export async function keepOnlyCopies(
   for (const { file } of await withOnlyLetters(taken())) file.yours = 'maybe';
 }
 
-/** Marks files that an agent has made or renamed if a file that stays calls them by their new names: see `renamed-files.ts`. */
+/** Marks files that an agent made or renamed if a file that stays mentions their new names: see `renamed-files.ts`. */
 export async function keepNewNames(
   { point, folder }: Restorable,
   files: PlannedFile[],
@@ -221,9 +221,8 @@ export interface Displaced {
 
 /**
  * Brings back files whose names are taken by others since an agent deleted them: "scan.pdf", for example, comes back as
- * "scan (2).pdf". Also if the agent has joined scans into one file, as the restore removes that. The owner is asked too
- * about files that stay elsewhere as an agent has moved and then changed them. Leaves out files whose content stays under
- * another name.
+ * "scan (2).pdf". If an agent has moved such a file and then changed it, it may stay elsewhere, so the owner is asked.
+ * Leaves out files whose content stays under another name.
  */
 export async function bringBeside(
   { point, folder }: Restorable,

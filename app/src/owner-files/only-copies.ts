@@ -25,8 +25,8 @@ const LONGEST = 100_000;
 /** How many lines are looked for. */
 const MOST_LINES = 100_000;
 /**
- * The lines that a file has are noted as single bits, each at a place that the line's hash gives. If a line that it
- * lacks has the same place as one of these, that is overlooked.
+ * Each line of a file is noted as one bit, whose place follows from the line's hash. If a line that the file lacks has
+ * the same place as one of these, the file seems to have it.
  */
 const MOST_BYTES_OF_BITS = 8 * 1024 ** 2;
 /** How many of the lines are looked for in a packed file. */
@@ -40,9 +40,9 @@ const FEWEST_MEASURED = 5;
 const NEXT_ENTRY = /(\},|>(?=<))/g;
 /** What separates the fields of a table's line, each of which may have a cell of its own in a spreadsheet, or a task's mark. */
 const BETWEEN_FIELDS = /[,;|"\t()[\]]/;
-/** How mail programs call the file of a letter: by a number, in a folder `new` or `cur`, or with this ending. */
+/** How mail programs name the file of a letter: by a number, in a folder `new` or `cur`, or with this ending. */
 const LETTER = /(^|[\\/])(\d+|(new|cur)[\\/][^\\/]+|[^\\/]+\.emlx?)$/;
-/** How they call a file that holds a whole folder of letters, and how each letter begins there. */
+/** How mail programs name a file that holds a whole folder of letters, and how each letter begins there. */
 const MAILBOX = /(^|[\\/])[^.\\/]+(\.mbo?x)?$/i;
 const FIRST = 'From ';
 const NEXT = /^From /m;
@@ -50,18 +50,18 @@ const NEXT = /^From /m;
 const HEAD_BYTES = 16 * 1024;
 /** Lines that mail servers write at the beginning of each letter which they deliver. */
 const DELIVERED = /^(Received|Return-Path|Delivered-To|X-Original-To): /im;
-/** How programs call the file of an appointment or a contact. */
+/** How programs name the file of an appointment or a contact. */
 const ENTRY = /\.(ics|vcf)$/i;
-/** Its id, and the times at which it was changed. */
+/** The lines with the id of an appointment or a contact, and with the times at which it was changed. */
 const ENTRY_ID = /^UID[^:\n]*:(.*)/im;
 const CHANGED = /^(?:DTSTAMP|CREATED|LAST-MODIFIED|REV)[^:\n]*:(\d{4})-?(\d\d)-?(\d\d)T(\d\d):?(\d\d)/gim;
 /** An entry that was changed this long before its file was written came from elsewhere, such as the owner's phone. */
 const FROM_ELSEWHERE_MS = 60_000;
 
 /**
- * Of the files `taken`, which would be taken back: those that have got lines which are gone from the files `staying`.
- * An agent may have moved the lines there, and may have written them in another form, with a further field for example.
- * Texts too large to be searched count as if that had happened.
+ * A restore or undo would take back the files `taken`. Returns those that have got lines which are gone from the files
+ * `staying`: an agent may have moved the lines there, maybe in another form, with a further field for example. Texts
+ * too large to be searched count as if that had happened.
  */
 export async function withMovedLines<File extends TwoVersions>(
   taken: File[],
@@ -117,8 +117,8 @@ export async function withMovedLines<File extends TwoVersions>(
 const isMeasured = (line: string) => line.replace(/\D/g, '').length * 2 >= line.length;
 
 /**
- * Whether a new file may be all that is left of files that are gone: packed, or made smaller under a similar name. If an
- * agent has deleted them, it may also have joined them before, as takes of a song, into any file that isn't a text.
+ * Whether a new file may be all that is left of files that are gone: packed, or made smaller under a similar name. An
+ * agent that has deleted them may have joined them before, such as takes of a song, into any file that isn't a text.
  */
 export async function mayHold(place: string, gone: string[], isByAgent: boolean): Promise<boolean> {
   if (isByAgent && (await isBinaryFile(place))) return true;
@@ -179,8 +179,8 @@ function hashOf(line: string): number {
 }
 
 /**
- * `alike` finds the line that a given one may have been elsewhere, in another form. Of measured values, at least `fewest`
- * must be found, since a text may quote one.
+ * Whether a file has got any of the lines `gone`, maybe in another form: `alike` finds the line that a given one may
+ * have been. Of measured values, at least `fewest` must be found, since a text may quote one.
  */
 async function hasGotAny(
   { present, saved }: TwoVersions,
@@ -222,7 +222,7 @@ async function mayHaveConverted(file: TwoVersions, measured: ReadonlySet<string>
   return found >= FEWEST_MEASURED && found * 2 >= of;
 }
 
-/** How many of some of the lines a file has got, and how many were looked for. */
+/** Looks for some of the lines `gone`. Returns how many of these the file has got, and how many were looked for. */
 async function packedIn({ present, saved }: TwoVersions, gone: ReadonlySet<string>) {
   const step = Math.ceil(gone.size / MOST_IN_PACKED);
   const some = new Set([...gone].filter((_line, index) => index % step === 0).map(longestField));
@@ -262,8 +262,8 @@ async function* linesOf(path: string, shortest: number): AsyncGenerator<string[]
 }
 
 /**
- * Of the files `taken`, which would be taken back: those with a received letter that would then be nowhere. Letters
- * that are in the saved versions of the files `back` have only been moved, and come back with these.
+ * A restore or undo would take back the files `taken`. Returns those with a received letter that would be nowhere then.
+ * Letters that are in the saved versions of the files `back` have only been moved, and come back with these.
  */
 export async function withOnlyLetters<File extends TwoVersions>(
   taken: File[],

@@ -14,7 +14,7 @@ import { unzip } from '../foundation/zip.ts';
 const MOST_READ = 64 * 1024 ** 2;
 const GZIP = '\x1f\x8b';
 const ZIP = 'PK\x03\x04';
-/** The last of these is that of a `.tar` file, after the name and the facts of the first file in it. */
+/** How files begin that this module can read. A `.tar` file has its mark after the facts of the first file in it. */
 const KNOWN = /^(\x1f\x8b|PK\x03\x04|SQLite format 3|.{257}ustar)/s;
 /**
  * The beginnings of files that this module can't read: `.xz`, `.7z`, `.bz2` and `.zst`, and those in which programs keep

@@ -113,7 +113,7 @@ export function openPointStore(profileFolder: string) {
 /** The folder that holds all restore points. */
 export const storeFolder = () => home;
 
-/** Why a restore point was taken by which the restore of another can be taken back; that one's id follows. */
+/** The beginning of the `reason` of a restore point that undoes the restore of another one, whose id follows. */
 const UNDO = 'undo restore of ';
 
 export const undoOf = (id: string) => UNDO + id;

@@ -46,7 +46,7 @@ type Agent = (typeof AGENTS)[number];
 type Who = 'owner' | Agent;
 type Happens = Event<Who>;
 
-/** The names in the cases whose real names can't be told apart in a text, or aren't one. */
+/** File names that look alike in a text, or aren't valid text, by the words that the cases use instead. */
 const REAL_NAMES: Record<string, string> = { composed: '\u00e9', decomposed: 'e\u0301', bytes: '\udce9' };
 const PLACES = 'a b A docs docs/a docs/c docs/in docs/in/d old old/a old/in Docs plans latest'.split(' ');
 const ODD_PLACES = ['composed', 'decomposed', 'bytes', 'docs/bytes', 'docs/composed', 'bytes/a'];

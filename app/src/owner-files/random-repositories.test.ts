@@ -85,7 +85,7 @@ const ACTS = {
 type Act = keyof typeof ACTS;
 /** Hardly anybody does this to their own work. */
 const ONLY_AGENTS: Act[] = ['tidy', 'begin-anew', 'delete-all'];
-/** What the owner does while an agent's command runs. It changes no files: this needs modules that are mocked here. */
+/** What the owner does during an agent's command. Changes to files are left out: whose they are isn't tested here. */
 const MEANWHILE: Act[] = [
   'commit',
   'commit-all',

@@ -17,7 +17,7 @@ import { changesSince, noteChanges, type LostRefs, type MovedRef, type StepChang
 type Head = Omit<StepChanges, 'files'>;
 
 interface Loss extends LostRefs {
-  /** Those of the lines that a restore has brought back. */
+  /** The `lines` that a restore has brought back. */
   back: Set<string>;
 }
 
@@ -88,8 +88,8 @@ export function isReachableIn(repository: string, present: NamedCommits, lines: 
 }
 
 /**
- * Notes what a restore has done to a repository. If a lost branch, tag or stash that is back goes again, the owner deletes
- * it, unless the owner takes back that restore: then it is lost again as it was before.
+ * Notes what a restore has done to a repository. A lost branch, tag or stash that it brings back may disappear again:
+ * this counts as lost again if the owner undoes the restore, otherwise as deleted by the owner.
  */
 export async function noteRestoredRefs(repository: string, moved: MovedRef[], owner_id: string) {
   const all = await allSince(0, (_, lost) => lost.repository === repository);

@@ -1,7 +1,7 @@
 /**
- * Finds out whether a file calls another by the name that an agent has given it: pages name their pictures, the database
- * of a document library its documents, and programs their modules. These could no longer be opened from there if a restore
- * took the name back and left the page, database or program as it is.
+ * Finds out whether a file mentions another by the name that an agent has given it: pages name their pictures, the
+ * database of a document library its documents, and programs their modules. These could no longer be opened from there
+ * if a restore took the name back and left the page, database or program as it is.
  */
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { onDisk, percentEncoded } from '../foundation/exact-names.ts';
@@ -57,7 +57,7 @@ export async function namedAnew<File extends Renamed>(
   return renamed.filter((file) => called.has(file));
 }
 
-/** Those of the files, all of which a page or library calls now, that its saved version didn't call so. */
+/** Those of the mentioned files that the saved version of a page or library didn't mention by the same name. */
 async function calledAnewAmong<File extends Renamed>(
   called: Names<File>['names'],
   { present, saved }: TwoVersions,
@@ -74,7 +74,7 @@ async function calledAnewAmong<File extends Renamed>(
 }
 
 /**
- * Those of the files that `documents` call by their place from there. If an agent has moved a whole folder before the owner
+ * Those of the files that `documents` mention by a relative path. If an agent has moved a whole folder before the owner
  * went on with a document in it, the document needs its pictures and chapters beside it.
  */
 export async function calledBeside<File extends Pick<Renamed, 'to'>>(
@@ -97,19 +97,19 @@ export async function calledBeside<File extends Pick<Renamed, 'to'>>(
       const isPart = asPart.some((name) => found.has(name));
       if (called.has(file) || !(isPart || own.some((name) => found.has(name)))) continue;
       called.add(file);
-      // a chapter has pictures of its own; a note that is only linked isn't a part, or all notes would be called in the end
+      // a chapter may have pictures of its own; links between notes aren't followed, since they often lead to all notes
       if (isPart) all.push(join(folder, file.to));
     }
   }
   return [...called];
 }
 
-/** What a document in the folder `from` calls the files that lie there or below, and a function that finds these names. */
+/** The names by which a document in the folder `from` may mention files there or below, and a function to find them. */
 function namesFrom<File extends Pick<Renamed, 'to'>>(from: string, files: File[], folder: string) {
   const names = files.flatMap((file) => {
     const path = relative(from, join(folder, file.to)).split(sep).join('/');
     if (path.startsWith('../')) return [];
-    // notes may call what lies in a folder of their own from there
+    // a note with a folder of its own may mention files by their paths within that folder
     const own = [path, ...addressesOf(path), ...(path.includes('/') ? [path.replace(/^[^/]*/, '.')] : [])];
     const asPart = inPrograms(path.slice(0, path.length - extname(path).length));
     return { file, own: own.map(bytesOf), asPart: asPart.map(bytesOf) };
@@ -122,7 +122,7 @@ interface Names<File> {
   find(path: string): Promise<Set<string>>;
 }
 
-/** What a page may call the files, or a library in the folder `library`, and a function that finds these names. */
+/** The names by which a page, or a library in the folder `library`, may mention files, and a function to find them. */
 async function namesOf<File extends Renamed>(
   renamed: File[],
   folder: string,
@@ -132,7 +132,7 @@ async function namesOf<File extends Renamed>(
   await inTurns(renamed, (file) => {
     const place = join(folder, file.to);
     const fresh = [...newNames(file), ...(library ? folderFrom(library, place) : [])].map(bytesOf);
-    // the library notes a document's format apart, so it calls a converted one as before
+    // a library stores a document's format separately, so a converted document keeps its name there
     const bare = library && !file.from ? [bytesOf(basename(place, extname(place)))] : [];
     names.push({ file, fresh, bare });
   });
@@ -144,7 +144,7 @@ const oldNames = ({ from, to }: Renamed) => newNames({ from: to, to: from }).map
 /** The name as it stands in a file, with a character for each byte. */
 const bytesOf = (name: string) => Buffer.from(onDisk(name)).toString('latin1');
 
-/** How a library calls the folder of a document: by its path from the library's own. */
+/** How a library names the folder of a document: by its path from the library's own. */
 function folderFrom(library: string, place: string): string[] {
   const path = relative(library, dirname(place)).split(sep).join('/');
   return path.startsWith('..') || path.length < SHORTEST ? [] : [path];
@@ -170,19 +170,19 @@ function namesOfFile(name: string): string[] {
   return [...(bare === name ? [] : [name, ...addressesOf(name)]), ...[...names].flatMap(withoutEnding)];
 }
 
-/** How programs and manuals call a file without its ending. A short name only counts where it can't be a word. */
+/** How programs and manuals name a file without its ending. A short name only counts where it can't be a word. */
 function withoutEnding(name: string): string[] {
   if (name.includes('/')) return [name, name.replaceAll('/', '.'), ...inNotes(name)];
   return [...inNotes(name), ...(name.length < SHORTEST ? inPrograms(name) : [name])];
 }
 
-/** How linked notes call each other. Some programs write a page's folder before a colon, and blanks as "_" on the disk. */
+/** How notes link to each other. Some programs write a page's folder before a colon, and blanks as "_" on the disk. */
 const inNotes = (name: string) =>
   [name, name.replaceAll('/', ':').replaceAll('_', ' ')].flatMap((title) =>
     [']]', '|', '#'].map((next) => `[[${title}${next}`),
   );
 
-/** How settings and programs call all files of a folder at once. */
+/** How settings and programs name all files of a folder at once. */
 const namesOfFolder = (name: string) => [
   ...AFTER_FOLDER.map((next) => `${name}/${next}`),
   ...[...BEFORE_FOLDER, ...(YEAR.test(name) ? [] : BEFORE_VALUE)].map((before) => `${before}${name}\n`),

@@ -220,7 +220,7 @@ test('hundreds of branches that `git fetch --prune` has dropped come back at onc
   const branches = () => run('git for-each-ref refs/remotes');
   const before = branches();
   const id = await takePoint();
-  // one can't come back under its name
+  // "hub/7" can't come back under its name, since git can't have it beside the new "hub/7/new"
   run(
     'git for-each-ref --format="delete %(refname)" refs/remotes | git update-ref --stdin; git update-ref refs/remotes/hub/7/new HEAD',
   );

@@ -120,7 +120,7 @@ async function bringBackUnderWay(repository: Repository) {
   const { gone, come } = await underWay(repository);
   for (const file of gone) await copyBack(repository, file);
   for (const file of come) await discard(join(present, file));
-  // after another merge it leads back to before that one
+  // stays as it is after another merge: it then names the commit from before that one
   if (files.includes(EARLIER_HEAD) && (await isAtSameCommit(saved, present)))
     await copyBack(repository, EARLIER_HEAD);
 }

@@ -618,7 +618,7 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   fillFolder(folder, { 3: 'rent' });
   const plan = await planOf(await newest());
   expect(plan.filter(({ yours }) => !yours)).toEqual([]);
-  // the letter to the shop would be nowhere, and then the one to the bank
+  // undoing "2" would delete the only copy of the letter to the shop, and undoing "1" that of the letter to the bank
   for (const letter of ['2', '1'])
     expect(await undo(talk, at(letter))).toEqual({ ok: false, reason: 'changed_beside' });
   rmSync(at('3'));

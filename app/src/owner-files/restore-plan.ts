@@ -168,7 +168,7 @@ export async function planRestore(
     for (const copy of isAlone ? deletedBefore : []) displaced.push({ rel, copy });
     if (isAlone && earlier && !comesBeside && !deletedBefore.length)
       displaced.push({ rel, copy: earlier, isOptional: true });
-    // the saved version has the name, as the newer one that an agent deleted may be the agent's work
+    // the saved version gets the name, because the newer one that was deleted may be the agent's work
     if (comesBeside) displaced.push({ rel, copy: comesBeside });
     else if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
     // an agent changed the file after the owner, and may have written it anew

@@ -126,7 +126,7 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
     ownDates: ____,
     ...plan
   } = await planRestore(target);
-  // what has changed on the disk that is away would be called unchanged
+  // files on a disk that is away can't be compared, so it isn't certain that nothing has changed
   if (!files.length && target.lacksFiles) return { ok: false, reason: 'disk_away' };
   const countOf = (act: PlannedFile['does']) => files.filter(({ does }) => does === act).length;
   const counts = { restore: countOf('replace'), bring_back: countOf('recreate'), remove: countOf('remove') };

@@ -232,8 +232,8 @@ async function followOwners(folder: string, step: Step, isLong = false) {
 const stopFollowing = (step: Step) => void step.writing?.then((writing) => writing?.end());
 
 /**
- * Returns a test for repositories since the latest program began that an agent runs in `folder`: whether anybody else may
- * have changed anything there.
+ * Returns a test for a repository: whether anybody else may have changed anything there since the latest program began
+ * that an agent runs in `folder`.
  */
 export function watchOthers(folder: string): (repository: string) => Promise<boolean> {
   const running = overlapping(folder).flatMap((it) =>

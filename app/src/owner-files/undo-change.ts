@@ -123,8 +123,8 @@ async function isUsedAgain(file: ChangedFile, whose: Whose): Promise<boolean> {
 }
 
 /**
- * If an agent has only renamed the file, and the owner uses the old name again: the change to that name. It is undone too,
- * so that the file comes back beside the owner's.
+ * If an agent has only renamed the file, and the owner uses the old name again, returns the change to the old name.
+ * That is undone too, so that the file comes back beside the owner's.
  */
 async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<ChangedFile | undefined> {
   const changed = created ? await changedFiles(whose) : [];
@@ -136,9 +136,9 @@ async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<
 }
 
 /**
- * Whether something else would be lost if the changes to this file were undone. The file may have an earlier version or
- * lines of files that the owner has changed since, or these may call it by its new name. It may have a letter that
- * would be nowhere then, or be all that is left of a film that was too large to be saved. `former` comes back too.
+ * Whether something else would be lost if the changes to this file were undone. The file may hold an earlier version or
+ * lines of files that the owner has changed since, or these may mention it by its new name. It may hold the only copy
+ * of a letter, or be all that is left of a film that was too large to be saved. `former` comes back too.
  */
 async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): Promise<boolean> {
   const changed = await changedFiles(whose);

@@ -34,7 +34,7 @@ wp_install('The bakery', 'dana', 'dana@bakery.example', false, '', '${password}'
 foreach (['News', 'Recipes', 'Offers'] as $name) $kinds[] = wp_create_category($name);
 foreach (['omar', 'noa', 'clara'] as $name)
   wp_insert_user(['user_login' => $name, 'user_pass' => wp_generate_password(), 'user_email' => "$name@bakery.example", 'role' => 'author']);
-// of one and the same second, the database would sort them anew for each page of a list
+// each post gets another date: the database would sort posts of the same second anew for each page of a list
 for ($at = 1; $at <= 60; $at++) {
   $post = wp_insert_post(['post_title' => "Bread of the day $at", 'post_content' => "We baked $at loaves this morning.",
     'post_date' => date('Y-m-d H:i:s', strtotime('2026-01-01') + $at * 86400),

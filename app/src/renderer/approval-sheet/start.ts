@@ -12,7 +12,7 @@ import { denyShownCard, render } from './sheet.ts';
 startErrorReports();
 startClickGuard();
 
-// The window opens once its first card is measured, so texts and fonts are loaded before.
+// The window gets the height of its first card, which depends on the texts and fonts: they are loaded first.
 await Promise.all([
   followLanguage(askForHeight),
   ...['Inter Variable', 'Heebo Variable'].map((face) => document.fonts.load(`1em "${face}"`, 'aא')),

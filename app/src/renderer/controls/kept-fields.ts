@@ -77,7 +77,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     fill(value);
     return value;
   }
-  /** Records only changed fields: this runs at every click, even on "Cancel" or before a `select` has its options. */
+  /** Notes the fields that have changed since the last call. Called at every input and click in the form. */
   function note() {
     if (isFilling) return;
     const next = now();

@@ -71,8 +71,8 @@ export function isFocusLost() {
 }
 
 /**
- * The control that the owner uses. If it has just gone, as a button whose view is still loading, what is left around it.
- * Ask this, not `document.activeElement`, before something that the owner didn't ask for takes the focus.
+ * The control that the owner uses, or the nearest element still around it if it has just disappeared. Ask this, not
+ * `document.activeElement`, before something that the owner didn't ask for takes the focus.
  */
 export function placeOfFocus(): Element {
   const { activeElement, body } = document;

@@ -1,4 +1,4 @@
-// Names the buttons in lists for screen readers: to "Delete" in a row, the row's name is added: "Delete Lunch menu".
+// Names the buttons in lists for screen readers: "Delete" in the row "Lunch menu" is read as "Delete Lunch menu".
 // `data-row-name` marks the part that names the row, otherwise its own label is used. `data-named-row` marks a row that
 // isn't a list item. The "Try again" button of an error gets the error's text.
 import { inSlices } from '../shared/when-idle.ts';

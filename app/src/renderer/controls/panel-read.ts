@@ -25,7 +25,7 @@ export interface PanelRead {
   node: HTMLElement;
   /** Call it when the panel opens and after a change. If the read fails, the old content stays, marked as old. */
   read(): Promise<void>;
-  /** Call it after a change that a row shows by itself: an answer that is still to come may be older than the change. */
+  /** Call it after a change that the list already shows. Repeats a read under way, whose answer may lack the change. */
   outdate(): void;
   /** Call it when other data is wanted, as after a new filter was chosen. The old content is hidden at once. */
   readAnew(): Promise<void>;

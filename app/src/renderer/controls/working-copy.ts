@@ -211,7 +211,7 @@ export function openCopy<Value extends object>(
     },
     /** Call it once the changes were saved, sent or discarded. */
     end,
-    /** Runs `send`. Meanwhile no form opens with the changes. Then they are unsaved again, unless `end` was called. */
+    /** Runs `send`. Meanwhile no form opens with the changes. Later they are unsaved again, unless `end` was called. */
     async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
       const own = draft;
       const sent = { ...own.value };

@@ -10,10 +10,10 @@ export function countChange(method: string, answer: Promise<unknown>) {
   answer.then(count, count);
 }
 
-/** While one change follows another, the last answer is shown after so many readings: each change leads to another. */
+/** If the owner makes one change after another, the list is read at most so many times before it is shown. */
 const MOST_READINGS = 4;
 
-/** Reads, and again while the owner's changes are answered meanwhile: the answer may not contain them. */
+/** Reads with `load`. If a change of the owner's was answered meanwhile, the result may lack it, so it reads again. */
 export async function readUpToDate<Answer>(load: () => Promise<Answer>, isWanted: () => boolean) {
   for (let count = 1; ; count++) {
     const before = changes;

@@ -56,8 +56,8 @@ export function readWithRoster(read: () => Promise<unknown>) {
 
 /**
  * Reads the agents and redraws the sidebar. Never throws. A quiet load shows no progress or failure, and opens an agent
- * only if the roster wasn't read before. `isShown`: the window already shows what the owner has changed, so that lists
- * requested before are ignored even if they come first.
+ * only if the roster wasn't read before. `isShown`: the window already shows a change of the owner's. The answers to
+ * earlier reads are then ignored, because they may lack this change.
  */
 export async function loadSidebar({ quiet = false, isShown = false } = {}): Promise<void> {
   const ours = qv2OfOpenBusiness();

@@ -153,7 +153,7 @@ async function readApprovals(agentId: string) {
   return { listed, isWhole: listed.length > USUAL_MOST && listed.length < LARGEST_MOST };
 }
 
-/** Draws the card that the owner came for, if it is none of the first. An approval on no list may still wait. */
+/** Draws the card that the owner came for, even if it isn't among the first `MOST_CARDS` or on an incomplete list. */
 function drawSought(here: PendingApproval[], isWhole: boolean) {
   const { cards, sought } = visit();
   const id = sought && approvalId(sought.approval);

@@ -9,7 +9,7 @@ import { qv2OfOpenBusiness } from '../businesses/index.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { showPassingNotice } from '../layout/index.ts';
 
-/** The card of a file. `whyNot` says why the app can't draw the file. A tile (`small`) has neither it nor a button. */
+/** The card of a file. `whyNot` says why the app can't draw the file. A tile (`small`) shows no reason or button. */
 export function fileCard(url: string, title: string, small: boolean, whyNot?: WordKey): HTMLElement {
   const inAddress = fileNameOf(url);
   const name = title || inAddress;
