@@ -1,5 +1,6 @@
-// `npm run release -- VERSION [--out FOLDER] [--channel NAME] [--min-loader N]`: builds and signs that version's payload.
-// `--new-key` writes a private key to the file that QV_RELEASE_KEY names, and prints its entry for the list of public keys.
+// `npm run release -- VERSION [--out FOLDER] [--channel NAME] [--min-loader N]`: builds and signs that version's
+// payload. `--new-key` writes a private key to the file that QV_RELEASE_KEY names, and prints its entry for the list of
+// public keys.
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';

@@ -1,4 +1,4 @@
-// A shop's program for tests. It keeps SQLite databases open, or opens them for a moment, like the owner's own programs.
+// A shop's program for tests. Like the owner's programs, it keeps SQLite databases open or opens them for a moment.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
@@ -93,9 +93,9 @@ for request in link:
 export interface DatabaseProgram {
   pid: string;
   /**
-   * "look" reads a database's content without touching its files, "look at file" without its journals. "write" runs `sql`
-   * and returns the content that the program then sees. A table consists of two files, which "write table" rewrites.
-   * "die" ends the program in the middle of a change. "close" without a path closes all.
+   * "look" reads a database's content without touching its files, "look at file" without its journals. "write" runs
+   * `sql` and returns the content that the program then sees. A table consists of two files, which "write table"
+   * rewrites. "die" ends the program in the middle of a change. "close" without a path closes all.
    */
   ask(act: Act, path?: string, sql?: string): Promise<Answer>;
 }

@@ -1,6 +1,6 @@
 /**
- * Import this first, for tests in which no other programs use the owner's files: looking for them takes most of the time.
- * Files have no access lists and tags here either.
+ * Import this first, for tests in which no other programs use the owner's files: looking for them takes most of the
+ * time. Files have no access lists and tags here either.
  */
 import { vi } from 'vitest';
 

@@ -78,8 +78,8 @@ export function openRestores<State>({ folder, end, which, story, faults }: Trial
   }
 
   /**
-   * Restores a point. The owner keeps the files about which the app asks, except the one that is `ticked`, or all. Returns
-   * nothing if the app refuses.
+   * Restores a point. The owner keeps the files about which the app asks, except the one that is `ticked`, or all.
+   * Returns nothing if the app refuses.
    */
   async function restoreTo(
     id: string,
@@ -118,8 +118,8 @@ export function openRestores<State>({ folder, end, which, story, faults }: Trial
   }
 
   /**
-   * Does what a case ends with. Returns the restored point or the name of the undone file, or nothing if there was none.
-   * `isBack` says that the restore was undone again: then each file has to be as before.
+   * Does what a case ends with. Returns the restored point or the name of the undone file, or nothing if there was
+   * none. `isBack` says that the restore was undone again: then each file has to be as before.
    */
   async function finish({ whose, read, check }: Ending) {
     const before = await read();

@@ -213,7 +213,7 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   const ending = `.part-${randomBytes(8).toString('hex')}`;
   const name = [...basename(place)];
   while (Buffer.byteLength(name.join('') + ending) > LONGEST_NAME_BYTES) name.pop();
-  // a website's files may be open to this account, and their folder not. Nobody else may read the new file elsewhere
+  // this account may be allowed to change a website's files but not their folder: then uses a private folder elsewhere
   const isClosed = !(await mayWrite(dirname(place))) && (await mayWrite(place));
   const aside = isClosed ? await mkdtemp(join(tmpdir(), 'zevovozo-')) : '';
   const temporary = join(aside || dirname(place), name.join('') + ending);

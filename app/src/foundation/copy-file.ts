@@ -1,6 +1,7 @@
 /**
- * Copies files that others may be writing. Node's own `copyFile` never ends if the file gets shorter meanwhile, and keeps
- * one of its few file threads busy for good. A folder on another computer may even tell a file's earlier size for a while.
+ * Copies files that others may be writing. Node's own `copyFile` never ends if the file gets shorter meanwhile, and
+ * keeps one of its few file threads busy for good. A folder on another computer may even tell a file's earlier size for
+ * a while.
  */
 import { constants, copyFile as copyByNode, open, readingStream, stat } from './exact-names.ts';
 import { SMALL } from './file-digest.ts';
@@ -15,7 +16,7 @@ const ZEROS = Buffer.alloc(PIECE);
  * less room than its size, as the disk of a virtual machine does, its empty parts take none in the copy either.
  */
 export async function copyFile(source: string, copy: string) {
-  // a small file is copied too quickly for that, and Node's function takes the least time
+  // a small file is copied too quickly to get shorter meanwhile, and Node's own function is the fastest
   if ((await stat(source)).size <= SMALL && !isOnNetwork(source) && !isByProgram(source))
     return copyByNode(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
   if (await sharesBlocks(source, copy)) return;

@@ -113,7 +113,7 @@ export const readFile = (path: string): Promise<Buffer> => files.readFile(onDisk
 export const readSmallFile = (path: string): Promise<Buffer> => inItsTurn(() => readFileAt(onDisk(path)));
 /** The first bytes of a file, up to `length`; none of a pipe or a device, which might never answer. */
 export const readBeginning = (path: string, length: number) => readPart(path, length, () => 0);
-/** The same from the middle on. Two photos of one camera often differ only there. */
+/** Up to `length` bytes from the middle of a file. Two photos of one camera often differ only there. */
 export const readMiddle = (path: string, length: number) =>
   readPart(path, length, (size) => Math.floor(size / 2));
 const readPart = (path: string, length: number, startIn: (size: number) => number): Promise<Buffer> =>

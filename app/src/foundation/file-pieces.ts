@@ -5,7 +5,7 @@ import { sha256File, SMALL } from './file-digest.ts';
 /** How much is read in all. Of a file that is larger itself only the end is read, where most programs add new text. */
 const MOST_READ = 256 * 1024 ** 2;
 
-/** The paths of a file and of a copy of another version, which it had or may get; empty if there is none. */
+/** The paths of a file and of a copy of its earlier or next version; empty if there is none. */
 export interface TwoVersions {
   present: string;
   saved: string;
@@ -24,7 +24,7 @@ export async function* piecesOf(path: string): AsyncGenerator<Buffer> {
   }
 }
 
-/** Divides files into those in which `piecesOf` finds all new text, and the largest, for which that would take too long. */
+/** Separates files in which `piecesOf` finds all new text from the largest, for which that would take too long. */
 export async function withinReach<File extends TwoVersions>(files: File[]) {
   const sizes = new Map<File, number>();
   for (const file of files) sizes.set(file, await sizeOf(file.present));

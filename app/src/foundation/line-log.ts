@@ -56,7 +56,7 @@ export function openLineLog(file: string, largest: number) {
   async function dropOldLines() {
     const { size } = await stat(file);
     if (size < fullAt) return;
-    // mostly the first line tells that all are needed: reading a long log each time would hold up the whole app
+    // usually the first line shows that all lines are needed; reading a long log each time would block the whole app
     if (size < MOST_BYTES && isNeeded(await firstLine())) return void (fullAt = size + largest / 2);
     const lines = (await readFile(file, 'utf8')).split('\n').filter(Boolean);
     const half = Math.floor(lines.length / 2);

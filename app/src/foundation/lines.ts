@@ -1,6 +1,6 @@
 const LONGEST = 32_000_000;
 
-/** Splits text that arrives in pieces into trimmed, non-empty lines. A line that is longer than `longest` is split too. */
+/** Splits text that arrives in pieces into trimmed, non-empty lines. Also splits lines longer than `longest`. */
 export function cutIntoLines(onLine: (line: string) => void, longest = LONGEST) {
   let carried = '';
   function end() {

@@ -1,6 +1,6 @@
 /**
- * Some databases are changed through their program's memory. Linux then notes the time of the first change only, until
- * the file has been written to the disk, which takes up to half a minute: what is changed meanwhile can't be seen.
+ * Some programs change their database through their memory. Linux then notes only the time of the first change, until
+ * it has written the file to the disk, up to half a minute later. Further changes in that time can't be noticed.
  */
 import { flushFile } from './atomic-write.ts';
 import { mappedAmong } from './programs-using-files.ts';
@@ -12,6 +12,6 @@ const UNWRITTEN_MS = 60_000;
 export async function noteNextChanges(changedAt: Iterable<[path: string, time: number]>) {
   const since = Date.now() - UNWRITTEN_MS;
   const recent = [...changedAt].flatMap(([path, time]) => (time > since ? path : []));
-  // a file that can't be flushed is only noted later
+  // if a file can't be flushed, its next change is only noticed later
   for (const path of await mappedAmong(recent)) await flushFile(path).catch(console.error);
 }

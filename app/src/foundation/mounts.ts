@@ -12,7 +12,7 @@ const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?
 /** Disks that may not note when a file changed, only the time that programs can set. `fuseblk` can also be NTFS. */
 const WITHOUT_CHANGE_TIMES = /^(vfat|msdos|exfat|fuse(blk|\.\w*fat.*))$/;
 
-/** The same for folders on other computers. Reading all their files to find changed ones would take too long. */
+/** Folders on other computers that may not note it either. Reading all files to find changes would take too long. */
 const FAR_WITHOUT_CHANGE_TIMES =
   /^fuse(\.(sshfs|rclone|gvfsd-fuse|curlftpfs|gcsfuse|google-drive-ocamlfuse))?$/;
 

@@ -31,9 +31,9 @@ const LOCKS = ['.LCK', '.lck', '.msf'];
 /** The beginning of a local file's address. */
 const FILE = 'file://';
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
-/** Programs that provide a disk, such as an encrypted folder, have this open. */
+/** The device that a program has open if it provides a disk, such as an encrypted folder. */
 const PROVIDES_DISK = '/dev/fuse';
-/** Finds the files that a program changes through its memory, in the system's list of that memory. */
+/** Finds the files that a program changes through its memory, in the system's list of the program's memory areas. */
 const MAPPED = /^\S+ .w.s \S+ \S+ \d+ +(\/.*)$/gm;
 
 interface OpenFile {
@@ -135,8 +135,8 @@ export async function writersOf(file: string): Promise<string[]> {
 export const ownersOpenFiles = (folder: string) => openFilesBelow(folder, isOfOwner);
 
 /**
- * The files below the folder that agents' programs have open for writing. With `before`, only those of programs that ran
- * already then, such as servers in the background, and that have written anything since.
+ * The files below the folder that agents' programs have open for writing. With `before`, only those of programs that
+ * ran already then, such as servers in the background, and that have written anything since.
  */
 export const agentsOpenFiles = (folder: string, before?: WrittenSoFar) =>
   openFilesBelow(
@@ -308,8 +308,8 @@ export const savedByEditors = (files: string[], seen: ProgramsSeen, before: Writ
   );
 
 /**
- * The running programs of the owner that were started with one of the files, by file. They may have read its text and keep
- * it without having the file open.
+ * The running programs of the owner that were started with one of the files, by file. They may have read its text and
+ * keep it without having the file open.
  */
 export async function startedWith(files: string[]): Promise<Map<string, string[]>> {
   const wanted = new Set(files);
@@ -410,7 +410,7 @@ const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)
 /** How many bytes a program has written to disks by then; 0 where the system doesn't tell. */
 export const bytesSaved = (written = '') => Number(/write_bytes: (\d+)/.exec(written)?.[1] ?? 0);
 
-/** Whether a program has written to a disk between two such texts. The first is missing for a program that has started since. */
+/** Whether a program has written to a disk between two such texts. The first is missing if it started later. */
 export const hasSaved = (earlier: string | undefined, now: string) => bytesOf(earlier) !== bytesOf(now);
 
 /** A text that is the same for all processes of an app that were started together. */
@@ -449,7 +449,7 @@ function openFilesOf(pid: string): OpenFile[] {
   });
 }
 
-/** Linux goes on calling a file deleted even if it has its name again. */
+/** The path without the mark of deleted files if the file has its name again: Linux keeps the mark even then. */
 function presentName(path: string, id: () => string): string {
   const name = path.replace(DELETED, '');
   return name !== path && quietly(() => fileId(lstatSync(name)!), 'none') === id() ? name : path;
@@ -572,8 +572,8 @@ const decoded = (address: string) =>
 const wasStartedByApp = (pid: string) => readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`);
 
 /**
- * Whether the program is the owner's: neither this app, nor started by it, nor left running by an agent. False if it has
- * ended meanwhile: nothing tells any more who had started it, and servers start many short programs.
+ * Whether the program is the owner's: neither this app, nor started by it, nor left running by an agent. False if it
+ * has ended meanwhile: nothing tells any more who had started it, and servers start many short programs.
  */
 function isOfOwner(pid: string): boolean {
   if (wasStartedByApp(pid)) return false;

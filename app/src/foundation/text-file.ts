@@ -57,8 +57,8 @@ export const beginsBinary = (bytes: Buffer) => isBinary(bytes.subarray(0, SHOWS_
 export const isBinaryFile = (path: string) => readBeginning(path, SHOWS_TEXT).then(isBinary, () => false);
 
 /**
- * Returns a function that gives the pieces of a text file in UTF-8, in whatever encoding the file is. `beginning` are its
- * first `MOST_FOR_ENCODING` bytes.
+ * Returns a function that gives the pieces of a text file in UTF-8, in whatever encoding the file is. `beginning` are
+ * its first `MOST_FOR_ENCODING` bytes.
  */
 export function inUtf8(beginning: Buffer): (piece: Buffer) => Buffer {
   const encoding = isUtf8(beginning) ? 'utf-8' : encodingOf(beginning);

@@ -1,7 +1,7 @@
 /**
  * Tells which files the owner's programs may have written while an agent's program works in the same folder. Linux says
- * how much each program has written, but not where; and when a file changes, but not by whom. So both are watched: a file
- * that only changes while none of the owner's programs writes anything is the agent's.
+ * how much each program has written, but not where; and when a file changes, but not by whom. So both are watched: a
+ * file that only changes while none of the owner's programs writes anything is the agent's.
  */
 import { readdirSync, watch, type FSWatcher, type Stats } from 'node:fs';
 import { basename, dirname, join, sep } from 'node:path';
@@ -60,17 +60,17 @@ interface Counted {
 }
 
 export interface WritingBeside {
-  /** Also follows those of the programs that use the folder, or watch one of the `changed` files. */
+  /** Also follows the programs in `seen` that use the folder or watch one of the `changed` files. */
   follow(seen: ProgramsSeen, changed?: string[]): Promise<void>;
   isFollowed(pid: string): boolean;
   /**
-   * Whether one of these programs may have written the file since the agent's program began, also if that has changed it
-   * afterwards. `earlierAt` is when the file had been written before, in milliseconds since 1970.
+   * Whether one of these programs may have written the file since the agent's program began, even if that has changed
+   * the file afterwards. `earlierAt` is when the file was written before that, in milliseconds since 1970.
    */
   mayHaveWritten(path: string, earlierAt?: number): boolean;
   /**
-   * Whether one of these programs wrote anything, if only to a window, while something changed at this path or below it.
-   * Otherwise none of them has made the link or folder there, or changed its permissions.
+   * Whether one of these programs may have made the link or folder at this path, or changed its permissions. True if
+   * one of them wrote anything, even only to a window, while something changed at the path or below it.
    */
   mayHaveChanged(path: string): boolean;
   end(): void;
@@ -92,8 +92,9 @@ interface Situation {
 }
 
 /**
- * Begins to watch a real folder, and the given folders below it, while an agent's program runs. Undefined where the system
- * doesn't tell enough, and if no program of the owner uses the folder, unless the agent's `isLong`: some may come later.
+ * Begins to watch a real folder, and the given folders below it, while an agent's program runs. Undefined where the
+ * system doesn't tell enough, and if no program of the owner uses the folder, unless the agent's `isLong`: some may
+ * come later.
  */
 export async function watchWriting(
   folder: string,
@@ -112,10 +113,10 @@ export async function watchWriting(
   const changes = new Map<string, Change[]>();
   /** When the programs have written to a disk. */
   const saved: Span[] = [];
-  /** When they have written anywhere: perhaps to a window, perhaps into a page that was counted before. */
+  /** When they have written anywhere, perhaps only to a window, or to a page that wasn't counted again. */
   const wrote: Span[] = [];
   let lookedAt = beganAt;
-  /** The last two regular looks. By the later one, all changes from before the earlier one have been heard of. */
+  /** The times of the last two regular looks. By the later one, all changes before the earlier one were reported. */
   let looks: [number, number] = [beganAt, beganAt];
   let hasJustLooked = false;
   let isOver = false;
@@ -146,7 +147,7 @@ export async function watchWriting(
 
   function hear(place: string, event: string, name: Buffer | null) {
     if (isOver || !name) return;
-    // at once, before other programs react to the change and write something themselves
+    // looks at once, before other programs react to the change and write something themselves
     if (!hasJustLooked) {
       hasJustLooked = true;
       look();
@@ -184,7 +185,7 @@ export async function watchWriting(
       watchFolder(place);
       for (const name of readdirSync(onDisk(place), 'buffer')) watchNew(join(place, nameOf(name)));
     } catch {
-      // it is gone again, or the system watches no more folders: new files also tell themselves when they were written
+      // the folder is gone again, or the system watches no more folders; new files are then judged by their own times
     }
   }
 
@@ -227,7 +228,7 @@ export async function watchWriting(
   }
   const watchedSince = performance.now();
   lookRegularly();
-  /** The time in which the agent's program ran already, but nobody heard of changes. */
+  /** The time in which the agent's program was running already, but the folders weren't watched yet. */
   function unheard(): Span[] {
     const from = timeOf(ran.from);
     return from < watchedSince ? [{ from, until: watchedSince }] : [];
@@ -247,7 +248,8 @@ export async function watchWriting(
       const heard = changes.get(path) ?? [];
       const isNew = found && found.birthtimeMs >= since - CLOCK_STEP_MS;
       const heardUntil = (heard.at(-1)?.until ?? watchedSince) + CLOCK_STEP_MS;
-      // a program has changed it through its memory, which isn't heard of; new folders may not be watched
+      // It changed after the last report, so a program has changed it through its memory, which isn't reported. This
+      // doesn't follow for a new file without any report, since its folder may not be watched.
       if (found && !(isNew && !heard.length) && timeOf(found.ctimeMs) > heardUntil) return true;
       const first = unheard().map((span) => ({ ...span, found: heard.length ? undefined : found }));
       const all: Change[] = [...first, ...heard];
@@ -274,7 +276,10 @@ export async function watchWriting(
   };
 }
 
-/** Counts again if the program writes meanwhile: otherwise that would seem to be by others that it has started. */
+/**
+ * Reads both counts, again if the program has written in between: the difference would seem to come from programs that
+ * it has started.
+ */
 function countedOf(pid: string): Counted {
   let counted: Counted;
   let tries = 0;

@@ -66,8 +66,9 @@ export interface OwnerFiles {
   /** Why the conversation may not do what it asks for, whatever the policy says; undefined if it may. */
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
   /**
-   * Takes restore points of the work folder that holds `folder`, and of others that the request names, before the action
-   * takes effect. The action goes on even if none could be taken. The returned function is called after the effect.
+   * Takes restore points of the work folder that holds `folder`, and of others that the request names, before the
+   * action takes effect. The action goes on even if none could be taken. The returned function is called after the
+   * effect.
    */
   restorePoint?(
     folder: string,
@@ -290,9 +291,9 @@ function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'i
 }
 
 /**
- * Whether a file that the request names has changed since the owner was asked. A change that can't be shown, or is made by
- * a program of the owner's that has the file open, counts only once. Otherwise the owner would be asked for ever about a
- * database in use or a shop's list of orders.
+ * Whether a file that the request names has changed since the owner was asked, so that they must be asked again. Only
+ * the first change counts if it can't be shown, or if a program of the owner has the file open: otherwise they would be
+ * asked for ever about a database in use.
  */
 async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
   if (!seen) return false;

@@ -31,8 +31,8 @@ export interface KindRow {
   /** Files that the request depends on. If one of them changes, the owner's answer no longer counts. */
   dependsOn?(asked: Asked): string[];
   /**
-   * The folder in which the effect changes files. The work folder around it gets a restore point first, as do others that
-   * the request names. Empty if only those are known, undefined if no files change.
+   * The folder in which the action changes files. Before that, the work folder around it gets a restore point, as do
+   * the folders that the request names. Empty if only the latter are known, undefined if no files change.
    */
   changedFolder?(asked: Asked): string | undefined;
   execute(allowed: Allowed): Promise<ActionResult>;

@@ -78,10 +78,10 @@ export async function deletedByAgents(rels: string[], folder: string, since: num
 }
 
 /**
- * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and where
- * no copy of it was kept. Removing such a file would destroy the only copy. With `restored`, the folder that a restore is
- * about to change, a copy counts only if this restore uses it: invoices that an agent sorted from the downloads into this
- * folder would otherwise be in neither.
+ * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and
+ * where no copy of it was kept. Removing such a file would destroy the only copy. With `restored`, the folder that a
+ * restore is about to change, a copy counts only if this restore uses it: invoices that an agent sorted from the
+ * downloads into this folder would otherwise be in neither.
  */
 export async function movedFromUnsaved(
   since: number,
@@ -143,8 +143,8 @@ async function deletedVersions(since: number) {
 export const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
 
 /**
- * Returns a test: whether a repository in the folder was made by a program of an agent, or is a `.git` file that a restore
- * has brought back and nobody has committed there since.
+ * Returns a test: whether a repository in the folder was made by a program of an agent, or is a `.git` file that a
+ * restore has brought back and nobody has committed there since.
  */
 export async function repositoriesOfAgents(
   folder: string,

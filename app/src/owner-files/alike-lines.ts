@@ -1,6 +1,6 @@
 /**
- * Recognises a line that a program has written in another form: a task that is marked as done, for example, or a payment
- * with its date the other way round and a further field.
+ * Recognises a line that a program has written in another form: a task that is marked as done, for example, or a
+ * payment with its date the other way round and a further field.
  */
 import { inTurns } from '../foundation/in-turns.ts';
 

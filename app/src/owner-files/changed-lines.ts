@@ -66,7 +66,7 @@ export async function compare(file: ChangedFile): Promise<Omit<WorkDifference, '
   return { ...plain, ...lines, same: status === 'changed' && isSame };
 }
 
-/** Whether this account can't even see if a file is there, as in a folder that an agent's container has made for itself. */
+/** Whether this account can't even see if the file exists, as in a folder that an agent's container has made. */
 const isClosed = (place: string) =>
   unlessMissing(lstat(place)).then(
     () => false,

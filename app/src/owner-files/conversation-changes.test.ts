@@ -1003,7 +1003,7 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()) && !shar
       ...Object.fromEntries(names.map((name) => [name, 'old'])),
       gone: 'old',
     });
-    // Makes the style sheet anew when its source changes. When the test says so, it adds an order or saves like an editor.
+    // Makes the style sheet anew when its source changes. On request, adds an order or saves like an editor.
     const program = `
       const save = (name) => (fs.writeFileSync(name + "~", "by the owner"), setTimeout(fs.renameSync, 200, name + "~", name));
       const write = (name) => name === "orders" ? fs.appendFileSync(name, "by the owner") : save(name);

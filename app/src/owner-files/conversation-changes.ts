@@ -41,7 +41,7 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
   return { folder, files, more, added: sumOf('added'), removed: sumOf('removed') };
 }
 
-/** The changed lines of a file, by the id of its change or its path; null if the conversation didn't change the file. */
+/** The changed lines of a file, by the id of its change or its path; null if the conversation didn't change it. */
 export async function difference(whose: Whose, id: string): Promise<WorkDifference | null> {
   const lost = (await lostRefs(whose)).get(id);
   if (lost) return { ...linesOf(lost), ...shownPart(linesOf(lost).hunks) };

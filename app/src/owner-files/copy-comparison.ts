@@ -17,7 +17,7 @@ import { realFolder } from './deleted-folder.ts';
 const LINK = 'leads to ';
 const EMPTY_FOLDER = 'empty folder';
 
-/** A file's digest, a large file's size and time, a link's target, or `EMPTY_FOLDER`. Empty if unreadable, undefined if missing. */
+/** A digest, a large file's size and time, a link's target or `EMPTY_FOLDER`. "" if unreadable, undefined if gone. */
 export type Version = string | undefined;
 
 export interface CopyChange {

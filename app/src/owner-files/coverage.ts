@@ -54,8 +54,8 @@ interface Piece {
 const CACHE_MARK = 'CACHEDIR.TAG';
 
 /**
- * Decides which files fit into a copy. Small files come first, so that as many as possible fit, and those of caches last: a
- * compiler's may have more files than fit.
+ * Decides which files fit into a copy. Small files come first, so that as many as possible fit, and those of caches
+ * last: a compiler's may have more files than fit.
  */
 export async function coverage(found: FolderSurvey, storing: Storing): Promise<Coverage> {
   const pieceFor = pieceOf(found.files.map(({ rel }) => rel));
@@ -124,7 +124,7 @@ export async function spareRoom(folder: string, already = 0): Promise<number> {
   return (bavail * bsize + already) * SHARE_OF_FREE_SPACE;
 }
 
-/** How many more bytes copies may take, if earlier copies keep their place and the next one has room for its first files. */
+/** How many more bytes copies may take, if earlier ones stay and the next one has room for its first files. */
 export async function roomForMore(folder: string, already: number): Promise<number> {
   return (await spareRoom(folder, already)) - already - MOST_WRITTEN;
 }

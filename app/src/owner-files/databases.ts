@@ -175,8 +175,8 @@ export async function haveSameContent(saved: string, present: string, scratch: s
 }
 
 /**
- * The rows that only one of two databases has, as lines in Latin-1 with a character for each byte. None if the databases
- * can't be read. `scratch` is a path for temporary copies.
+ * The rows that only one of two databases has, as lines in Latin-1 with a character for each byte. None if the
+ * databases can't be read. `scratch` is a path for temporary copies.
  */
 export async function differingRows(
   { present, saved }: Record<'present' | 'saved', string>,

@@ -8,8 +8,8 @@ import { programsIn, writersBelow } from '../foundation/programs-using-files.ts'
 import { besideJournal, isDatabase } from './databases.ts';
 
 /**
- * Names of files that lie at the top of the own folder of a database, of the commits on a Subversion server, or of Borg's
- * or Duplicity's backups.
+ * Names of files that lie at the top of the own folder of a database, of the commits on a Subversion server, or of
+ * Borg's or Duplicity's backups.
  */
 const MARK =
   /^(PG_VERSION|ibdata1|fs-type|aria_log_control|WiredTiger|KEYREGISTRY|__db\.001|log\.0\d{9}|iam(glass|chert|honey)|integrity\.\d+|duplicity-full\..+|.+\.aof\.manifest)$/;

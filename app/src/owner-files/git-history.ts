@@ -64,7 +64,7 @@ export async function stepsBack({
   const checkedOut = await headOf(present, has);
   const rebased = await branchInRebase(saved);
   let loose: Promise<Set<string>> | undefined;
-  /** Whether nothing leads any more to the commit of another repository's branch. Git may have dropped hundreds at once. */
+  /** Whether nothing leads to the commit of another repository's branch any more. Git may drop hundreds at once. */
   async function isLoose(commit: string): Promise<boolean> {
     loose ??= looseAmong(
       present,
@@ -258,8 +258,8 @@ export type NamedCommits = Map<string, string>;
 export const isOthers = (line: string) => line.startsWith('refs/remotes/');
 
 /**
- * The branches, tags, notes and stashes. Tags and stashes never move by themselves, so the commit is a part of their names
- * here. Throws if git finds no repository.
+ * The branches, tags, notes and stashes. Tags and stashes never move by themselves, so the commit is a part of their
+ * names here. Throws if git finds no repository.
  */
 export async function namedCommits(repository: string): Promise<NamedCommits> {
   const { commits } = await refsOf(repository);

@@ -93,8 +93,8 @@ export async function noteTimes(path: string, times: Set<number>) {
  * Programs go on with the files that they have open, even if an agent has put exact copies in their places, as `sed -i`
  * does with every file, or has deleted a database's journal. Nobody would find what they write then, so their own files
  * get their names back. `earlierOf` returns a copy of a file from before the agent's command, if there is one. While a
- * command `isAtWork`, journals stay deleted, since it may be about to replace the database. Returns the files from which
- * programs stay cut off: those that an agent has changed too, and all on another disk than the app's data.
+ * command `isAtWork`, journals stay deleted, since it may be about to replace the database. Returns the files from
+ * which programs stay cut off: those that an agent has changed too, and all on another disk than the app's data.
  */
 export async function reconnectPrograms(
   { folder, held, files, timesOfLinks }: HeldFiles,
@@ -210,7 +210,7 @@ export async function heldFacts(path: string, ending = '') {
   return found && { ino: found.ino, dev: found.dev, isElsewhere: found.nlink > others };
 }
 
-/** Whether the file with this second name was deleted, moved or replaced at `place`, and still has all that it had there. */
+/** Whether the file with this second name exists, but not at `place`: it was deleted, moved or replaced there. */
 export async function isApart(place: string, path: string): Promise<boolean> {
   const [present, file] = [await lstat(place).catch(() => undefined), await heldFacts(path)];
   return file !== undefined && !(present && fileId(present) === fileId(file));
@@ -234,8 +234,8 @@ export async function writtenByAnybody(paths: string[]): Promise<Set<string>> {
 }
 
 /**
- * Keeps a file that has lost its first name: from then on `path` is a link to it or an up-to-date copy. False if nothing
- * is kept, since the file was only moved: what programs write into it isn't lost then.
+ * Keeps a file that has lost its first name: from then on `path` is a link to it or an up-to-date copy. False if
+ * nothing is kept, since the file was only moved: what programs write into it isn't lost then.
  */
 export async function keepDeleted(path: string): Promise<boolean> {
   const own = openFiles.get(path);

@@ -1,6 +1,6 @@
 /**
- * Decides which restore points last for a week. A command that may work in ten folders gets a restore point of each, and
- * mostly changes nothing there. Such points must not push out one that holds what an agent has changed or deleted.
+ * Decides which restore points last for a week. A command that may work in ten folders gets a restore point of each,
+ * and mostly changes nothing there. Such points must not push out one that holds what an agent has changed or deleted.
  */
 import { join } from 'node:path';
 import type { CheckpointSummary } from '../shared/records/restore.ts';
@@ -27,8 +27,8 @@ const MOST_FILES = 800_000;
 const LEAST_FILES = 2000;
 
 /**
- * Deletes old restore points, also those that a crash left unfinished: the id tells a point's age. Keeps those into which
- * a program still writes: if an agent has replaced a shop's list of orders, nothing else has the later ones.
+ * Deletes old restore points, also those that a crash left unfinished: the id tells a point's age. Keeps those into
+ * which a program still writes: if an agent has replaced a shop's list of orders, nothing else has the later ones.
  */
 export async function removeOldPoints() {
   for (const id of await storedIds())
@@ -54,7 +54,7 @@ export const holdsWork = (point: CheckpointSummary) => point.covered && !isUncha
 const isPast = (time: number) => Date.now() - time > KEPT_MS;
 const takenAt = (id: string) => parseInt(id.slice('cp_'.length), 36);
 
-/** Puts first the newest and the oldest point of each folder that agents have changed, and last what nobody will miss. */
+/** Puts the newest and the oldest point of each folder that agents have changed first, and unneeded ones last. */
 function byValue(points: CheckpointSummary[]): CheckpointSummary[] {
   const worthy = points.filter(holdsWork);
   const byFolder = (all: CheckpointSummary[]) =>

@@ -1,8 +1,8 @@
 /**
  * Saves the rest of a large folder while an agent's command already runs there: a restore point copies only as much at
  * once as the command can wait for. The files stay open until they are copied, so those that the command deletes or
- * replaces are saved too. Only what it overwrites before its turn isn't. Copies of files that it leaves alone are deleted
- * when it ends.
+ * replaces are saved too. Only what it overwrites before its turn isn't. Copies of files that it leaves alone are
+ * deleted when it ends.
  */
 import type { FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -76,7 +76,7 @@ async function saveTouched(saving: Saving) {
   await openMore(saving);
 }
 
-/** Deletes copies of untouched files, which wait for their turn again, until there is room. False if there is too little. */
+/** Deletes copies of untouched files until there is room, and queues these files again. False if that isn't enough. */
 async function makeRoom(saving: Saving, size: number): Promise<boolean> {
   while (room < size) {
     const last = saving.copied.pop();

@@ -33,7 +33,7 @@ export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   ];
 }
 
-/** Brings back a link, pipe, folder or repository. With `bringsAll`, also branches and the like that the owner has deleted. */
+/** Brings back a link, pipe, folder or repository. With `bringsAll`, also branches that the owner has deleted. */
 export async function bringBackOther(saved: Saved, difference: Difference, bringsAll: boolean) {
   const { rel } = difference;
   const path = join(saved.folder, rel);

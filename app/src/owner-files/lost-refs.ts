@@ -58,8 +58,8 @@ const savedByCopy = new Map<string, ReadonlySet<string>>();
 const looks = new Map<string, { refs: NamedCommits; times: string }>();
 
 /**
- * Call this before a program runs, and after other restore points are taken for it. The returned function tells what has
- * disappeared since the last call, and records it for "Changes".
+ * Call this before a program runs, and after other restore points are taken for it. The returned function tells what
+ * has disappeared since the last call, and records it for "Changes".
  */
 export async function watchRefs(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const { kind, command, cwd = changedFolder, dirs = [], works_in = [], access } = request;
@@ -119,8 +119,9 @@ export async function lostRefs({ owner, conversation }: Whose): Promise<Map<stri
 }
 
 /**
- * Returns a test for the commits, tags and stashes that a repository has got during a short command: whether the command
- * has made them, and not the owner. In doubt they count as the owner's, and are named if an agent drops them later.
+ * Returns a test for the commits, tags and stashes that a repository has got during a short command: whether the
+ * command has made them, and not the owner. In doubt they count as the owner's, and are named if an agent drops them
+ * later.
  */
 function ownWork(commands: Command[] = [], folder: string): (repository: string) => Promise<boolean> {
   // a script may run git too, but nothing tells whether it has
@@ -271,8 +272,8 @@ async function lookAt(repository: string): Promise<NamedCommits> {
 }
 
 /**
- * When the files and folders with a repository's branches, tags, stashes, settings and hooks were last changed. Uses the
- * system's change times, which a restore can't set back.
+ * When the files and folders with a repository's branches, tags, stashes, settings and hooks were last changed. Uses
+ * the system's change times, which a restore can't set back.
  */
 async function timesOf(repository: string) {
   const folders = ['refs'];

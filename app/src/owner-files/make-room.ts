@@ -102,7 +102,7 @@ async function diskOf(path: string): Promise<number> {
   return found ? found.dev : diskOf(dirname(path));
 }
 
-/** The free space on the folder's disk; `Infinity` if the disk doesn't even tell its size, as simple FUSE disks don't. */
+/** The free space on the folder's disk; `Infinity` if the disk doesn't tell its size, like simple FUSE disks. */
 async function freeIn(folder: string): Promise<number> {
   const { blocks, bavail, bsize } = await statfs(folder);
   return blocks === 0 ? Infinity : bavail * bsize;

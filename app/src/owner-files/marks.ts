@@ -66,7 +66,7 @@ export async function marksOf(folder: string, found: FolderSurvey): Promise<Mark
   return marks;
 }
 
-/** The rights that new files don't get. `process.umask` would remove that limit for a moment, also for other threads. */
+/** The rights that new files don't get. `process.umask` would lift that limit for a moment, for all threads. */
 async function umask(): Promise<number> {
   if (process.platform === 'win32') return 0;
   if (process.platform !== 'linux') return 0o022;
@@ -157,7 +157,7 @@ async function isAsMarked(copy: string, mark = ''): Promise<boolean> {
 const markOfCopy = (copy: string) => markAt(dirname(copy), basename(copy), true);
 
 const isOther = (rel: string) => OTHER_HISTORY.test(basename(rel));
-/** Whether this is a repository's folder (`.git`), or the folder in which git keeps the state of a second working tree. */
+/** Whether this is a repository's folder (`.git`), or the one in which git keeps a second working tree's state. */
 const isRepository = (place: string, marks: Marks) =>
   marks.has(join(place, 'HEAD')) && ['config', 'gitdir'].some((name) => marks.has(join(place, name)));
 

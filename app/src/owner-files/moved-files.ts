@@ -1,4 +1,4 @@
-/** Keeps a restore from destroying the owner's files that have other names by now, and from bringing them back twice. */
+/** Keeps a restore from destroying files of the owner that have other names by now, or bringing them back twice. */
 import { basename, join } from 'node:path';
 import { lstat, lstatIfThere, lstatSync, readMiddle, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
@@ -63,7 +63,7 @@ export async function keepMovedVersions(
   const comesBackAs = await sameContentAmong(copies, digestOf);
   const staying: string[] = [];
   async function stays(copy: string) {
-    // the owner may only have renamed the file before an agent moved it, as mail programs do with letters that were read
+    // the owner may have renamed the file before an agent moved it, as mail programs do with letters that were read
     if ((await sizeOf(copy)) && !(await comesBackAs(copy)).length) staying.push(copy);
   }
   for (const copy of movedAway) await stays(copy);
@@ -93,8 +93,8 @@ const sizeOf = async (path: string) => (await unlessMissing(lstatIfThere(path)))
 
 /**
  * Returns a function that finds those of the files `paths` that have the same content as a given file. Empty files
- * don't count. Only files of the same size are read. If there are several, as a camera may make thousands, only those with
- * the same bytes in the middle.
+ * don't count. Only files of the same size are read. If there are several, as a camera may make thousands, only those
+ * with the same bytes in the middle.
  */
 export async function sameContentAmong(paths: string[], digestOf = digestsOnce()) {
   const bySize = await sortedBy(sizeOf, paths);
@@ -105,7 +105,7 @@ export async function sameContentAmong(paths: string[], digestOf = digestsOnce()
   };
 }
 
-/** Returns a function that finds those of the files `paths` that share a fact with another file. Sorts each list once. */
+/** Returns a function that finds the files in `paths` that share a fact with another file. Sorts each list once. */
 function sharing(factOf: (path: string) => Promise<string>) {
   const sorted = new Map<string[], Promise<Map<string, string[]>>>();
   return async (paths: string[], path: string): Promise<string[]> => {

@@ -1,7 +1,8 @@
 /**
- * Tells whose the journal beside a database is. SQLite goes by the name alone: if an agent puts another database in place,
- * as with `mv`, and leaves the journal there, the next program to open the new database takes the old rows from it. So the
- * app notes with which database it has first seen a journal, and takes away those that are left beside another one.
+ * Tells whose the journal beside a database is. SQLite goes by the name alone: if an agent puts another database in
+ * place, as with `mv`, and leaves the journal there, the next program to open the new database takes the old rows from
+ * it. So the app notes with which database it has first seen a journal, and takes away those that are left beside
+ * another one.
  */
 import type { Stats } from 'node:fs';
 import { join } from 'node:path';
@@ -47,9 +48,9 @@ interface Place {
 }
 
 /**
- * Deletes journals that lie beside another database than their own. The app still has both: programs may go on with them.
- * `earlierOf` returns a copy of a file from before the agent's command, if there is one. While a command `isAtWork`, it may
- * put back a database that it has only moved.
+ * Deletes journals that lie beside another database than their own. The app still has both: programs may go on with
+ * them. `earlierOf` returns a copy of a file from before the agent's command, if there is one. While a command
+ * `isAtWork`, it may put back a database that it has only moved.
  */
 export async function dropOldJournals(
   { folder, journals, held }: Place,

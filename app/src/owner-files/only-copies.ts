@@ -3,7 +3,8 @@
  * letters from the inbox to the archive, for example, or have packed a list of sales before the till began a new one.
  * The inbox and the list stay as they are if they have got new entries since, so the old entries are only in the
  * agent's files. Letters and appointments may also have come in while an agent's program ran, perhaps because it has
- * fetched them. They are no longer on the server, or the next synchronization deletes them there once they are gone here.
+ * fetched them. They are no longer on the server, or the next synchronization deletes them there once they are gone
+ * here.
  */
 import { basename, extname } from 'node:path';
 import { onDisk, readBeginning, stat } from '../foundation/exact-names.ts';
@@ -32,13 +33,13 @@ const MOST_BYTES_OF_BITS = 8 * 1024 ** 2;
 /** How many of the lines are looked for in a packed file. */
 const MOST_IN_PACKED = 20;
 /**
- * Lines with mostly digits are measured values. Other programs write them in another way, such as with other separators or
- * as bytes. If only a few are gone, somebody has corrected them.
+ * Lines with mostly digits are measured values. Other programs write them in another way, such as with other separators
+ * or as bytes. If only a few are gone, somebody has corrected them.
  */
 const FEWEST_MEASURED = 5;
 /** Some programs write all entries of a list into one line. */
 const NEXT_ENTRY = /(\},|>(?=<))/g;
-/** What separates the fields of a table's line, each of which may have a cell of its own in a spreadsheet, or a task's mark. */
+/** What separates the fields of a table's line, which may become cells of a spreadsheet, or a task's mark. */
 const BETWEEN_FIELDS = /[,;|"\t()[\]]/;
 /** How mail programs name the file of a letter: by a number, in a folder `new` or `cur`, or with this ending. */
 const LETTER = /(^|[\\/])(\d+|(new|cur)[\\/][^\\/]+|[^\\/]+\.emlx?)$/;
@@ -214,7 +215,7 @@ async function hasGotAny(
   return own !== undefined && (await withoutAlike(come, own)).length > 0;
 }
 
-/** Whether a file has got measured values that an agent has written in another way. In a new database, that can't be seen. */
+/** Whether a file has got measured values that an agent wrote in another way. Can't be seen in a new database. */
 async function mayHaveConverted(file: TwoVersions, measured: ReadonlySet<string>): Promise<boolean> {
   if (!file.saved && (await packingOf(file.present))) return true;
   if (await isBinaryFile(file.present)) return false;

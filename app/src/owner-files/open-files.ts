@@ -57,7 +57,7 @@ export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean
   for (const [rel, path] of isNamed ? [] : [...it.held])
     if (!isOnlyOpen(path) && !(await isApart(join(it.folder, rel), path))) await holdOne(rel);
   const shared: string[] = [];
-  // in a folder on another computer, accounts have other numbers, so nothing tells whose programs could have a file open
+  // on another computer, accounts have other numbers, so nothing tells whose programs could have a file open
   const mostShared = isOnNetwork(it.folder) ? 0 : MOST_SHARED;
   for (const [at, rel] of it.sharedFiles.entries())
     if (at < mostShared || (await isDatabase(join(it.folder, rel)))) shared.push(join(it.folder, rel));
@@ -100,7 +100,7 @@ async function changeTimes(place: string) {
   };
 }
 
-/** Notes new change times of files that the restore point lacks: only these times tell whether such a file was changed. */
+/** Notes new change times of files without a copy: only these times tell whether such a file was changed. */
 async function noteRenewed(folder: string, point: string, files: Renewed[]) {
   const { excluded = [] } = (files.length && (await readPoint(point))) || {};
   const isLacking = new Set(excluded);

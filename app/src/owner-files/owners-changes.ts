@@ -56,13 +56,13 @@ export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsur
   /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
   moved?: string[];
   /**
-   * Copies of the files that agents deleted before the owner made another one under the same name: a scanner, for example,
-   * numbers its files anew.
+   * Copies of the files that agents deleted before the owner made another one under the same name: a scanner, for
+   * example, numbers its files anew.
    */
   displaced?: string[];
   /**
-   * A copy of an earlier version that the owner may also want, beside the one that has the name: an agent had changed the
-   * file before the owner went on with it, or may not have been the one that deleted it.
+   * A copy of an earlier version that the owner may also want, beside the one that has the name: an agent had changed
+   * the file before the owner went on with it, or may not have been the one that deleted it.
    */
   earlier?: string;
   /** The owner's program had the file open when an agent's began, and closed it before that one ended. */
@@ -75,18 +75,18 @@ export interface OwnersChanges {
   /**
    * Whether a file contains work that the owner did after `since`, even if an agent has changed the file afterwards. If
    * an agent has deleted that work, `deleted` is the place of a copy. `saved` is the file's copy from the time `since`;
-   * empty for a new file. Set `isMarked` for links, folders and whatever else is compared by its marks (`marks.ts`), and
-   * `isGone` if the path now leads through a link, to another file.
+   * empty for a new file. Set `isMarked` for links, folders and whatever else is compared by its marks (`marks.ts`),
+   * and `isGone` if the path now leads through a link, to another file.
    */
   of(place: string, saved: string, how?: { isMarked?: boolean; isGone?: boolean }): Promise<OwnersWork>;
   /**
-   * Whether the owner has worked in a repository that an agent has begun since the restore point: has committed or staged
-   * something, or changed its settings or hooks.
+   * Whether the owner has worked in a repository that an agent has begun since the restore point: has committed or
+   * staged something, or changed its settings or hooks.
    */
   inRepository(place: string): Promise<Pick<OwnersWork, 'yours'>>;
   /**
-   * The mode that the owner has given a file since its copy `saved` was made, so that others can't read it, or so that it
-   * can be run. Undefined if an agent has set the present mode, or if nothing is known.
+   * The mode that the owner has given a file since its copy `saved` was made, so that others can't read it, or so that
+   * it can be run. Undefined if an agent has set the present mode, or if nothing is known.
    */
   ownMode(place: string, saved: string): Promise<number | undefined>;
   /** Whether a file had the content of one of these copies before agents or the owner's undo changed it. */
@@ -167,8 +167,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
 
   const repositoryOf = repositoryAmong(point.repositories);
   /**
-   * Whether the owner has changed a link, folder, permission or repository file, judged by its marks (`marks.ts`). If an
-   * agent has changed a repository's file after the owner, `owners` is the path of a copy of the owner's version.
+   * Whether the owner has changed a link, folder, permission or repository file, judged by its marks (`marks.ts`). If
+   * an agent has changed a repository's file after the owner, `owners` is the path of a copy of the owner's version.
    */
   async function byMark(
     place: string,

@@ -62,7 +62,7 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
   }
 }
 
-/** Removes a file that an agent has made. Returns also the id of the row in the activity log, as `writeAsOwner` does. */
+/** Removes a file that an agent has made. Also returns the id of the row in the activity log, like `writeAsOwner`. */
 export async function removeAsOwner(place: string, row: OwnersWrite['row']) {
   await refuseIfOpen(place);
   const disk = mountedAt(place);

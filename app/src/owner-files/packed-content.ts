@@ -17,8 +17,8 @@ const ZIP = 'PK\x03\x04';
 /** How files begin that this module can read. A `.tar` file has its mark after the facts of the first file in it. */
 const KNOWN = /^(\x1f\x8b|PK\x03\x04|SQLite format 3|.{257}ustar)/s;
 /**
- * The beginnings of files that this module can't read: `.xz`, `.7z`, `.bz2` and `.zst`, and those in which programs keep
- * tables of measured values (HDF5, NetCDF, Parquet, Arrow, Avro, NumPy, Matlab, RRDtool, DuckDB).
+ * The beginnings of files that this module can't read: `.xz`, `.7z`, `.bz2` and `.zst`, and those in which programs
+ * keep tables of measured values (HDF5, NetCDF, Parquet, Arrow, Avro, NumPy, Matlab, RRDtool, DuckDB).
  */
 const UNKNOWN =
   /^(\xfd7zXZ|7z\xbc\xaf|BZh|\(\xb5\/\xfd|\x89HDF|CDF[\x01\x02\x05]|PAR1|ARROW1|FEA1|Obj\x01|\x93NUMPY|MATLAB 5|RRD\0|.{8}DUCK)/s;
@@ -27,8 +27,8 @@ const LONGEST_MARK = 262;
 const TEXT = /\.(xml|model|kml|rels|json|csv|txt|md|html?|svg|css|opf|mbox|eml|log)$|(^|\/)[^.]+$/i;
 
 /**
- * The content of a file, followed by what is packed in it, in small pieces; see `piecesOf`. For a link, the path to which
- * it leads.
+ * The content of a file, followed by what is packed in it, in small pieces; see `piecesOf`. For a link, the path to
+ * which it leads.
  */
 export async function* contentOf(path: string): AsyncGenerator<Buffer> {
   const target = await readlink(path).catch(() => '');
@@ -54,8 +54,8 @@ export async function* unpackedFrom(path: string): AsyncGenerator<Buffer> {
 }
 
 /**
- * Whether other files may be packed in this one, or their lines: an archive, a compressed list, a spreadsheet or a database.
- * "unknown" if this module can't read it.
+ * Whether other files may be packed in this one, or their lines: an archive, a compressed list, a spreadsheet or a
+ * database. "unknown" if this module can't read it.
  */
 export const packingOf = async (path: string) => packingIn(await beginningOf(path));
 

@@ -98,7 +98,7 @@ const records = makeTurns();
 
 const summaries = new Map<string, CheckpointSummary>();
 
-/** By the ids of restore points, whether agents have changed anything in the folder since. Missing if that isn't known. */
+/** By the ids of restore points, whether agents have changed anything in the folder since; missing if unknown. */
 const changed = new Map<string, boolean>();
 
 /** The ids of the restore points that running or waiting restores need. */
@@ -225,7 +225,7 @@ export async function noteUnchanged(id: string) {
   await writeFile(unchangedMark(id), '').catch(tellUnnoted);
 }
 
-/** Notes that an agent may have changed something since these restore points were taken, or that their copies are needed. */
+/** Notes that an agent may have changed something since these restore points, or that their copies are needed. */
 export async function noteChanged(ids: Iterable<string>) {
   for (const id of new Set(ids)) {
     changed.set(id, true);

@@ -1,7 +1,7 @@
 /**
- * The owner's program and agents work with databases at random, then the owner restores their folder or undoes a change.
- * Each line in a database names who wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how to
- * try more cases.
+ * The owner's program and agents work with databases at random, then the owner restores their folder or undoes a
+ * change. Each line in a database names who wrote it, so the test knows what has to be there afterwards. `failuresOf`
+ * tells how to try more cases.
  */
 import { execFile } from 'node:child_process';
 import {
@@ -65,15 +65,16 @@ vi.mock('../foundation/file-attributes.ts', async (original) => ({
 }));
 
 /**
- * What the owner does. "open" keeps the database open in the owner's program. "kill" ends the program, and "die" ends it in
- * the middle of a change. "restore" and "undo" are followed by more work.
+ * What the owner does. "open" keeps the database open in the owner's program. "kill" ends the program, and "die" ends
+ * it in the middle of a change. "restore" and "undo" are followed by more work.
  */
 const OWNERS = 'add add add change open open close kill die copy move delete revert restore undo'.split(' ');
 /**
- * What agents do. "rebuild" and "copy" put a new file in place of the old one, "overwrite" writes into the old one. "revert"
- * brings back a copy from before all work, with its date. "sed" puts exact copies in place of all files of a database or
- * table, as `sed -i` does. "tidy" deletes journals, and "rename" renames the folder "sub". "swap" puts another database in
- * place, made from the old one, and "reset" an old backup; both leave the journals of the replaced one there.
+ * What agents do. "rebuild" and "copy" put a new file in place of the old one, "overwrite" writes into the old one.
+ * "revert" brings back a copy from before all work, with its date. "sed" puts exact copies in place of all files of a
+ * database or table, as `sed -i` does. "tidy" deletes journals, and "rename" renames the folder "sub". "swap" puts
+ * another database in place, made from the old one, and "reset" an old backup; both leave the journals of the replaced
+ * one there.
  */
 const AGENTS =
   'add change empty migrate vacuum mode rebuild copy overwrite move delete revert sed tidy rename swap reset'.split(

@@ -38,8 +38,8 @@ import { openCopy } from './private-copy.ts';
 import { choose } from './work-places.ts';
 
 /**
- * Omar's conversation works in the same folder as Maya's, and Clara's only in `docs`. Nina works in a private copy, until
- * the owner brings her changes into the folder ("nina bring").
+ * Omar's conversation works in the same folder as Maya's, and Clara's only in `docs`. Nina works in a private copy,
+ * until the owner brings her changes into the folder ("nina bring").
  */
 const AGENTS = ['maya', 'omar', 'clara', 'nina'] as const;
 type Agent = (typeof AGENTS)[number];
@@ -342,7 +342,7 @@ async function tryOut(trial: Trial<Happens>) {
     await passTime();
   }
 
-  /** Whether a file has come back under a name such as "a (2)", since another has its own by now, and is nowhere else. */
+  /** Whether a file has come back only under a name such as "a (2)", since another file has its name by now. */
   const isBeside = (path: string, after: Tree) =>
     /\(\d+\)/.test(path) &&
     [...after].every(([other, { text }]) => other === path || text !== after.get(path)?.text);

@@ -1,7 +1,7 @@
 /**
  * The owner and agents work in a git repository at random, then the owner restores the folder or undoes a change. Every
- * line and every commit names who wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how to
- * try more cases.
+ * line and every commit names who wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how
+ * to try more cases.
  */
 import { ownersPlaces } from '../../../tests/support/no-other-programs.ts';
 import { execFile } from 'node:child_process';
@@ -168,8 +168,8 @@ const PLACES = {
 type Place = keyof typeof PLACES;
 
 /**
- * "script" is an agent that runs a script in the work folder: its words don't tell what it does, nor where. "meanwhile" is
- * the owner, while the agent's last command still runs.
+ * "script" is an agent that runs a script in the work folder: its words don't tell what it does, nor where. "meanwhile"
+ * is the owner, while the agent's last command still runs.
  */
 type Who = 'owner' | 'agent' | 'script' | 'meanwhile';
 const isAgent = (who: Who) => who === 'agent' || who === 'script';
@@ -221,8 +221,8 @@ const ENVIRONMENT = {
 };
 
 /**
- * Prints the folder with the commits, the branches and the like, then what is checked out and staged, then all objects to
- * which these lead. A submodule's commits are also there without its folder.
+ * Prints the folder with the commits, the branches and the like, then what is checked out and staged, then all objects
+ * to which these lead. A submodule's commits are also there without its folder.
  */
 const LOOK = `
   git rev-parse --path-format=absolute --git-common-dir --git-dir

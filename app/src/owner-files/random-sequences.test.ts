@@ -1,6 +1,6 @@
 /**
- * The owner and agents work in one folder at random, then the owner restores it or undoes a change. Every text names who
- * wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how to try more cases.
+ * The owner and agents work in one folder at random, then the owner restores it or undoes a change. Every text names
+ * who wrote it, so the test knows what has to be there afterwards. `failuresOf` tells how to try more cases.
  */
 import '../../../tests/support/no-other-programs.ts';
 import { copyFileSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';

@@ -21,7 +21,7 @@ interface Loss extends LostRefs {
   back: Set<string>;
 }
 
-/** The losses since the time `since` that are wanted, the oldest first. Those that a restore has brought back are left out. */
+/** The wanted losses since the time `since`, the oldest first, without those that a restore has brought back. */
 export async function lossesSince(
   since: number,
   isWanted: (step: Head, lost: LostRefs) => boolean,
@@ -46,7 +46,7 @@ async function allSince(since: number, isWanted: (step: Head, lost: LostRefs) =>
   return losses;
 }
 
-/** Returns a test for the time since `since`: whether only restores have moved a branch or tag from one commit to another. */
+/** Returns a test: whether since `since` only restores have moved a branch or tag from one commit to another. */
 export async function movedByRestores(repository: string, since: number): Promise<IsRestored> {
   const all = new Map<string, [was: string, now: string]>();
   for (const { refs_back } of await changesSince(since, (step) => step.refs_back?.repository === repository))

@@ -74,8 +74,8 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
 }
 
 /**
- * Returns a test: whether a file belongs to a set of inseparable files that the restore point couldn't hold. This may be
- * a journal that a database has got since: its latest data would be lost with it.
+ * Returns a test: whether a file belongs to a set of inseparable files that the restore point couldn't hold. This may
+ * be a journal that a database has got since: its latest data would be lost with it.
  */
 export function amongUnsavedSets({ manifest = [], excluded = [] }: Checkpoint) {
   const belongsTo = fileSetOf([...manifest, ...excluded]);

@@ -149,7 +149,7 @@ export async function knownSince(
   const byAgents = new Set(lost.flatMap(({ lines }) => lines.map(nameIn)));
   return {
     isDeleted: (name) => !byAgents.has(name),
-    // between another restore point and the first restore, the owner may have made the commits that the restore brought back
+    // after any other restore point, the owner may have made the commits that a restore has brought back
     ...(isOfUndo(point) && { isRestored: await movedByRestores(present, point.at_ms) }),
   };
 }

@@ -1,4 +1,4 @@
-/** Brings back what a repository has lost or what an agent has changed in it. What the owner has committed since stays. */
+/** Brings back what a repository has lost or an agent has changed in it. What the owner has committed since stays. */
 import { basename, dirname, join, sep } from 'node:path';
 import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
 import { entriesOf, mkdir, readFile, rm } from '../foundation/exact-names.ts';
@@ -34,8 +34,8 @@ import { filesBelow } from './repository-marks.ts';
 import type { MovedRef } from './step-changes.ts';
 
 /**
- * The commit on which the last merge, reset or the like began. Most git commands that change the checkout write it, so it
- * comes back with the checkout but isn't compared.
+ * The commit on which the last merge, reset or the like began. Most git commands that change the checkout write it, so
+ * it comes back with the checkout but isn't compared.
  */
 const EARLIER_HEAD = 'ORIG_HEAD';
 
@@ -125,7 +125,7 @@ async function bringBackUnderWay(repository: Repository) {
     await copyBack(repository, EARLIER_HEAD);
 }
 
-/** Deletes new objects and refs that can't be read, because git would fail on them. Returns whether there were objects. */
+/** Deletes new objects and refs that can't be read: git would fail on them. Returns whether there were objects. */
 async function dropDamaged(repository: Repository): Promise<boolean> {
   const { files, present } = repository;
   const saved = new Set(files);

@@ -39,7 +39,7 @@ export interface FileChange {
   earlier?: string;
   /** The file was deleted or replaced while a program had it open. */
   held?: HeldFile;
-  /** When the new file last changed, if it has replaced one that a program has open. The journal beside it may be older. */
+  /** When the new file last changed, if it replaced one that a program has open. The journal beside it may be older. */
   replacedAt?: number;
   /** `earlier` also has what a program wrote to the file after an agent had deleted or replaced it. */
   wasOpen?: true;
@@ -74,7 +74,7 @@ export interface RestoredRefs {
   repository: string;
   /** The lines of earlier `LostRefs` that are there again. */
   lines: string[];
-  /** Those that an earlier restore had brought back and that this one has taken away again. Missing in older records. */
+  /** Those that an earlier restore brought back and this one has taken away again. Missing in older records. */
   gone?: string[];
   /** Missing in older records. */
   moved?: MovedRef[];
@@ -87,8 +87,8 @@ export interface StepChanges {
   /** When the changes were recorded, in milliseconds since 1970. */
   at: number;
   /**
-   * When the program began that made the changes. They are recorded in several parts if somebody opens "Changes" while it
-   * runs. Missing if the program runs in the background.
+   * When the program began that made the changes. They are recorded in several parts if somebody opens "Changes" while
+   * it runs. Missing if the program runs in the background.
    */
   began?: number | undefined;
   /** The folder's real path. */
@@ -105,8 +105,8 @@ export interface StepChanges {
   lost_refs?: LostRefs;
   refs_back?: RestoredRefs;
   /**
-   * The owner has saved this file's earlier version under the free name `copy`, which older records lack: `name` is what
-   * it was called in the folder until an agent's change at this time, in milliseconds since 1970.
+   * The owner has saved this file's earlier version under the free name `copy`, which older records lack: `name` is
+   * what it was called in the folder until an agent's change at this time, in milliseconds since 1970.
    */
   saved_beside?: [name: string, at: number, copy?: string];
   renewed?: Renewed[];
@@ -120,7 +120,7 @@ export interface StepChanges {
   marks?: ChangedMark[];
 }
 
-/** A file of which only the app has changed the change time, by giving it a second name: the earlier and the new time. */
+/** A file's path, and its change time before and after the app gave it a second name, if nothing else changed it. */
 export type Renewed = [rel: string, was: number, now: number];
 
 /**
@@ -161,8 +161,8 @@ export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
 }
 
 /**
- * Returns a test: whether several files have this size and time, as when a command has corrected lists of one length. The
- * owner's program may then give one of them the name of another: it calls "log.1" "log.2" when it begins a new one.
+ * Returns a test: whether several files have this size and time, as when a command has corrected lists of one length.
+ * The owner's program may then give one of them the name of another: it calls "log.1" "log.2" when it begins a new one.
  */
 function likeOthers(files: FileChange[]): (state: NonNullable<FileState>) => boolean {
   const counts = new Map<string, number>();
@@ -275,8 +275,9 @@ export async function statesOf(folder: string, files: SurveyedFile[]): Promise<M
 type SizeAndTime = Pick<NonNullable<FileState>, 'size' | 'mtimeMs'>;
 
 /**
- * Size and latest time of a file and its journal; an empty one doesn't count. Neither does a "-journal": it only has what
- * a change has replaced, and a program that an agent has cut off from its database goes on writing it beside the new one.
+ * Size and latest time of a file and its journal; an empty one doesn't count. Neither does a "-journal": it only has
+ * what a change has replaced, and a program that an agent has cut off from its database goes on writing it beside the
+ * new one.
  */
 function stateOfBoth({ size, mtimeMs }: SizeAndTime, journal?: SizeAndTime): FileState {
   if (!journal?.size) return { size, mtimeMs };

@@ -85,8 +85,8 @@ const visiting = makeTurns<Step | 'all'>();
 const stored = leftovers<Stored>('step-look', compareAfterKill);
 
 /**
- * Finds what agents' programs changed if they ended while the app wasn't running, or while their folder was renamed or its
- * disk unplugged.
+ * Finds what agents' programs changed if they ended while the app wasn't running, or while their folder was renamed or
+ * its disk unplugged.
  */
 export const unfinishedSteps = {
   async clear() {
@@ -161,8 +161,8 @@ export function pointsOfSteps(): Set<string> {
 }
 
 /**
- * Returns a test for files in the folders in which steps run: whether no earlier version is kept because the file didn't
- * fit into the restore point.
+ * Returns a test for files in the folders in which steps run: whether no earlier version is kept because the file
+ * didn't fit into the restore point.
  */
 export async function lackedByPoints(): Promise<(place: string) => boolean> {
   const lacking = new Set<string>();
@@ -212,8 +212,8 @@ async function lookForOthers(folder: string, step: Step) {
 }
 
 /**
- * Watches what the owner's programs write beside a step, if any use the folder. If a step `isLong`, some may come later,
- * and the folder is watched in any case.
+ * Watches what the owner's programs write beside a step, if any use the folder. If a step `isLong`, some may come
+ * later, and the folder is watched in any case.
  */
 async function followOwners(folder: string, step: Step, isLong = false) {
   const [seen, writing] = await Promise.all([step.seen, step.writing]);
@@ -323,8 +323,8 @@ async function begin(
 }
 
 /**
- * Lets a step use a second restore point. This also has the files that are too large for `keepVersions`, and only from a
- * restore point all files of a database come back together.
+ * Lets a step use a second restore point. This also has the files that are too large for `keepVersions`, and only from
+ * a restore point all files of a database come back together.
  */
 async function useToo(it: Watched, step: Step, again: string, { files }: Found) {
   await saveRest(again);
@@ -638,7 +638,7 @@ function touchedAmong(files: SurveyedFile[]): Map<string, number> {
   return touched;
 }
 
-/** Files that other accounts' programs may write, the latest first. Of the older ones only those that may be databases. */
+/** Files that other accounts' programs may write, the latest first. Of older ones only those that may be databases. */
 const sharedAmong = (files: SurveyedFile[]) =>
   files
     .filter(isShared)

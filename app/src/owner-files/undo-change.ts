@@ -42,7 +42,7 @@ import { refusal } from './undoable-write.ts';
 
 const MODE = 0o7777;
 
-/** What takes back a part of an undo: a row of the activity log that can be undone in turn, or files of a restore point. */
+/** What takes back a part of an undo: a row of the activity log that can be undone too, or files of a restore point. */
 type WayBack = { row: string } | { point: string; files: Set<string> };
 type Undone = WorkUndone & { ways?: WayBack[] };
 

@@ -79,7 +79,7 @@ export interface Watched {
   written: Map<string, FileState>;
   /** Files that the owner may have changed while a program ran, and of which no copy is kept yet. */
   doubtful: Set<string>;
-  /** The versions that somebody else made between two steps. `files` still has the earlier ones, until a step begins. */
+  /** Versions that somebody else made between two steps. Until a step begins, `files` still has the earlier ones. */
   byOthers: Map<string, FileState>;
   /** Copies of files that are newer than the restore point, since the next step may destroy these files. */
   kept: Map<string, { state: FileState; path: string }>;

@@ -49,8 +49,8 @@ const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 
 /**
  * Returns a test: whether the running programs, or those of the given steps, may have changed a file. A file saved
- * between the last comparison and the programs' start, or after their end, is certainly somebody else's work. Times from
- * before the last comparison prove nothing, because the files of a renamed folder keep their times.
+ * between the last comparison and the programs' start, or after their end, is certainly somebody else's work. Times
+ * from before the last comparison prove nothing, because the files of a renamed folder keep their times.
  */
 export function changedWhileRunning(
   { folder, running, missedEnd, seenAt, timesOfLinks }: Watched,
@@ -209,8 +209,8 @@ function divided(
 }
 
 /**
- * What is known up to now of how the owner's programs wrote while a command ran beside them. Undefined if nothing is known
- * of some that use the folder or watch one of these places.
+ * What is known up to now of how the owner's programs wrote while a command ran beside them. Undefined if nothing is
+ * known of some that use the folder or watch one of these places.
  */
 export async function writingUntilNow(folder: string, places: string[], { writing, seen }: Step) {
   const watch = await writing;

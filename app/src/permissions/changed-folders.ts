@@ -16,7 +16,7 @@ const MOST_CHARACTERS = 20_000;
  */
 const MANY = 5;
 
-/** Programs that change or delete all files that they are given, and words with which others do: "git worktree remove". */
+/** Programs that change or delete all files that they are given. Also subcommands that do: "git worktree remove". */
 const CHANGE_ALL =
   names(`rm rmdir remove unlink shred mv rename truncate tee touch chmod chown chgrp sqlite find
   gzip gunzip bzip bunzip xz unxz zip ex ed vi vim patch mogrify exiftool jpegoptim optipng dos2unix unix2dos
@@ -25,7 +25,7 @@ const CHANGE_ALL =
 const CHANGE_LAST = names('cp install ln scp copy xcopy copy-item convert magick ffmpeg pdfunite qpdf');
 /** Programs that make one folder like another. Options with values may follow: "rsync -a . ../Backup --exclude tmp". */
 const SYNCHRONISE = names('rsync rclone unison');
-/** Their words by which they also change the folder that they are given first. */
+/** Options and subcommands with which these programs also change the folder that they are given first. */
 const CHANGES_BOTH = /^(--remove-s.*|bisync|move(to)?|delete(file)?|purge|dedupe|rmdirs?)$/;
 /** Programs that change the files that they are given only if they also get this option: "sed -i". */
 const CHANGE_WITH = { programs: names('sed perl ruby'), option: /^(-\w*i|--in-place)/ };

@@ -125,7 +125,7 @@ const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
   ['tar', (text, at) => at > 1 || /^[crtuxvfzjk]+$/.test(text)],
 ]);
 
-/** What is known about the command in `words`. Of programs with a path, only those in `/bin` and `/usr/bin` are. */
+/** What is known about the command in `words`. A program with a path is known only in `/bin` and `/usr/bin`. */
 export function knownCommand(words: Word[]): KnownCommand {
   const [program = '', ...rest] = words.map(({ text }) => text);
   const name = program.replace(/^(\/usr)?\/bin\//, '').replace(onWindows ? /\.exe$/i : /(?!)/, '');

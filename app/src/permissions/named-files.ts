@@ -106,7 +106,7 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   ];
 }
 
-/** The names that "find" searches for, with wildcards for the folders above them: it may run the files that it finds. */
+/** The names that "find" searches for, with wildcards for the folders above: it may run the files that it finds. */
 const searchedBelow = (commands: Command[]) =>
   commands
     .filter(({ words: [program] }) => programName(program?.text ?? '') === 'find')

@@ -25,8 +25,8 @@ export function commitsAround(folder: string): string {
 }
 
 /**
- * The nearest folder, this one or one above it, with files that git has checked out, and git's own folder for it. Both are
- * empty if there is none.
+ * The nearest folder, this one or one above it, with files that git has checked out, and git's own folder for it. Both
+ * are empty if there is none.
  */
 export function checkoutAround(folder: string): { tree: string; data: string } {
   const tree = folderWith(['.git'], folder);

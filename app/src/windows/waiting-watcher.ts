@@ -39,7 +39,7 @@ interface Watch {
   leftToOpen: Set<string>;
   /** The business whose items the tray counts, with its last lists and when they were asked for. */
   counted: Attention & { business: string; approvals: PendingApproval[]; began: number };
-  /** Whether the open business may have approvals that were on no list yet: its last list was full, or none has come. */
+  /** Whether the open business may have approvals that were on no list yet, since its last list was full or missing. */
   mayHaveOthers: boolean;
   /** When the owner settled an item, by the item's id. A check that started earlier may still list the item. */
   settled: Map<string, number>;

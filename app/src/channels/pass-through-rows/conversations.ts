@@ -6,7 +6,7 @@ import { route } from '../../shared/platform-path.ts';
 import type { ConversationPatch } from '../../shared/records/chat.ts';
 import { ASK, GET, PATCH, POST, SET, PUT, type Rows } from '../pass-through.ts';
 
-/** How a platform refuses that can't branch or rewind yet. Any other 404: the conversation or message is gone. */
+/** How an older platform refuses to branch or rewind. Any other 404 means that the conversation or message is gone. */
 const turnsUnknown = { older: { on: [405, '404 Not Found'], answer: {} } } as const;
 
 export const conversationRows: Rows = {

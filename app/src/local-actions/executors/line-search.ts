@@ -128,12 +128,12 @@ function compile(query: string): RegExp {
 }
 
 /**
- * A quick test that saves splitting most texts into lines: a text that it doesn't fit has no fitting line. There is none
- * for patterns that exclude something, since they may exclude what is on the next line.
+ * A quick test that saves splitting most texts into lines: a text that it doesn't fit has no fitting line. There is
+ * none for patterns that exclude something, since they may exclude what is on the next line.
  */
 const textTest = (query: string) => (/\(\?<?!/.test(query) ? undefined : new RegExp(query, 'im'));
 
-/** Where the turns of all pattern searches run. Made once, since making one takes as long as reading a hundred files. */
+/** The context in which all pattern searches run. Made only once, since that takes as long as reading 100 files. */
 let context: { work?: () => void } | undefined;
 
 /**

@@ -40,7 +40,7 @@ export const mcpCallRow: KindRow = {
 
   async card({ action: { payload }, request }) {
     const server = (await mcpServers()).get(textOrJson(payload.server));
-    // otherwise the approval card would show another command line than the one that the owner's answer confirms
+    // the server's command line was changed since, so the card would show another one than the owner's answer confirms
     if (request.new_start && (!server || newStartOf(server) !== request.new_start))
       throw new Error(STARTS_ANEW);
     return {

@@ -102,7 +102,7 @@ export function scrollerOf(part?: Element) {
 /** How many rows are drawn. Keep this object when the list is rebuilt, so that the owner stays at the same place. */
 export const firstRows = (step = USUAL_STEP) => ({ room: step, step, isFromEnd: false, near: BELOW });
 
-/** Like `firstRows`, for one of several lists below a sticky bar: rows up to `height` from the top don't count as seen. */
+/** Like `firstRows`, for one of several lists below a sticky bar. Rows up to `height` from the top count as hidden. */
 export const rowsBelowBar = (height: number, step = USUAL_STEP) => ({
   ...firstRows(step),
   near: `-${height}px 300px 300px`,
@@ -171,8 +171,8 @@ export function appendRows<Item>(
 }
 
 /**
- * Returns a function that builds the list anew from other items, with as many rows as were drawn before. `search` is the
- * text by which the items were found: with another text, the list starts again with its first rows.
+ * Returns a function that builds the list anew from other items, with as many rows as were drawn before. `search` is
+ * the text by which the items were found: with another text, the list starts again with its first rows.
  */
 export function rowsAnew<Item>(
   list: () => HTMLElement,

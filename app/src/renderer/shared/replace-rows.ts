@@ -31,8 +31,8 @@ export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string)
 const NAMED = '[aria-labelledby=""]';
 
 /**
- * Whether two rows look the same, apart from what rows get after they are drawn: the size of their list (`long-list.ts`)
- * and accessible names for their buttons (`named-rows.ts`).
+ * Whether two rows look the same, apart from what rows get after they are drawn: the size of their list
+ * (`long-list.ts`) and accessible names for their buttons (`named-rows.ts`).
  */
 function looksLike(old: Element, row: HTMLElement) {
   row.ariaSetSize = old.ariaSetSize;

@@ -83,7 +83,7 @@ export function showCard(card: HTMLElement) {
   readOut(card.ariaLabel ?? '');
 }
 
-/** Call it when a card comes, changes or goes: the buttons of all cards may move, so none takes a click for a moment. */
+/** Call it when a card comes, changes or goes: buttons of all cards may move, so none takes a click for a moment. */
 export function noteCardsMove(card: HTMLElement) {
   const cards = card.closest<HTMLElement>('.transcript-cards');
   if (cards) ignoreClicksBriefly(cards);

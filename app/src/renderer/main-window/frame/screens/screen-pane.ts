@@ -74,8 +74,8 @@ export const screens = {
 
 export function startScreenPane() {
   sidePane.shareRoomWith(() => (hasMainArea(leave) && mainArea() !== 'screen' ? widthFor(mainArea()) : 0));
-  // A narrow window hides the chat, a wide window shows it beside the screen again. The sidebar may unfold while a screen
-  // is being closed, which counts as a resize too.
+  // A narrow window hides the chat, a wide window shows it beside the screen again. The sidebar may unfold while a
+  // screen is being closed, which counts as a resize too.
   window.addEventListener('resize', () => hasMainArea(leave) && takeMainArea());
   // rebuilds the screen after all other listeners have handled the change of language or business
   const afterwards = (rebuild: (opening: Opening) => unknown) => {

@@ -30,8 +30,8 @@ export const onMainArea = changed.add;
 export const isChatShown = () => area !== 'panel' && area !== 'screen';
 
 /**
- * Gives the main area to a pane, whose `close` is called once another pane or the chat has the area. The stylesheet shows
- * the panes that belong to the `data-area` set here.
+ * Gives the main area to a pane, whose `close` is called once another pane or the chat has the area. The stylesheet
+ * shows the panes that belong to the `data-area` set here.
  */
 export function giveMainArea(next: MainArea, close?: () => void) {
   if (next === area) return;

@@ -88,7 +88,7 @@ const withMode = (subject: string) =>
     t(mode === 'browser' ? 'control_mode_browser' : 'control_mode_computer'),
   );
 
-/** Undoes an action with one click. If the owner's work may be lost with it, the row warns, and a second click confirms. */
+/** Undoes an action with one click. If that may lose the owner's work, the row warns, and a second click confirms. */
 function undoButton(id: string, warn: (warning?: WordKey) => void, onUndone: () => void) {
   let warning: WordKey = 'activity_undo_changed';
   const control = el('button', 'activity-undo', () => t('undo'));
