@@ -4,7 +4,7 @@
  */
 import { inTurns } from '../foundation/in-turns.ts';
 
-/** Alike lines share this part of the shorter one's letters and digits, in whole words, and at least so many. */
+/** Two lines are alike if their common words have this part of the shorter line's letters, and at least `FEWEST`. */
 const SHARE = 0.7;
 const FEWEST = 7;
 /** A line is looked up by this many of its rarest words. Words as short as `TOO_SHORT` don't count. */

@@ -21,7 +21,7 @@ const EMPTY_FOLDER = 'empty folder';
 export type Version = string | undefined;
 
 export interface CopyChange {
-  /** The relative path, with "/" on every system, and at the end of an empty folder. */
+  /** The relative path, with "/" on every system. That of an empty folder also ends in "/". */
   rel: string;
   list: keyof CopyComparison;
   inCopy?: Version;
@@ -61,7 +61,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   // if the folder is gone, every file of the copy is new
   const start = new Map((await realFolder(folder)) ? Object.entries(copy.start) : []);
 
-  /** Folders that had files then. One that is empty by now isn't new: the owner may have renamed it in the folder. */
+  /** Folders that had files at the `start`. One that is empty by now isn't new: the owner may have renamed it. */
   const foldersAtStart = foldersAbove(start.keys());
   const changes: CopyChange[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {

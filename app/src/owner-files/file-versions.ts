@@ -23,7 +23,7 @@ export interface Version {
   owners?: string | undefined;
   /** Agents had changed the file before too, so the copy `owners` may also have their work. */
   isMixed?: boolean | undefined;
-  /** Set if the owner had deleted the file and only agents have made it again: whether that is certain. */
+  /** Whether the owner had deleted the file, and only agents have made it again. */
   wasGone?: Version['yours'];
 }
 

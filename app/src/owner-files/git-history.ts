@@ -25,7 +25,7 @@ const STASH = 'refs/stash';
 interface StepsBack {
   /** Commands that bring back missing branches, tags, notes and stashes. They only add, so nothing is lost. */
   steps: Step[];
-  /** Commands that bring back those that the owner has deleted or moved back. */
+  /** Commands that bring back branches, tags and stashes that the owner has deleted or moved back. */
   deleted: Step[];
   /** Commands that check out what was checked out when the repository was saved: a branch or a single commit. */
   checkout: Step[];

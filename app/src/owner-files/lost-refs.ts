@@ -46,7 +46,7 @@ interface SavedRefs {
   lines: Set<string>;
   /** What the run's own commands made. */
   own: Set<string>;
-  /** The others as the run's commands found them. A branch may have got commits of the run since. */
+  /** The owner's branches, tags and stashes as the run found them. A branch may have got commits of the run since. */
   owners: NamedCommits;
 }
 

@@ -22,7 +22,7 @@ export interface Journal {
 /** Journals by their paths in a folder. */
 export type Journals = Map<string, Journal>;
 
-/** `known`: what was noted earlier. */
+/** The journals among the files, each with its database. A journal that is `known` keeps the database noted there. */
 export async function journalsAmong(
   folder: string,
   files: SurveyedFile[],

@@ -229,7 +229,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const known: Version[] = [saved ? { state, copy: saved } : { state }];
     const replaced: Version[] = [];
     const moved: string[] = [];
-    /** A copy of the file as it was deleted. `isSure`: by an agent. */
+    /** A copy of the file as it was when it was deleted. `isSure`: certainly by an agent. */
     let gone = { copy: '', isSure: false };
     const displaced = new Set<string>();
     let earlier = '';

@@ -73,8 +73,8 @@ export const isStillIn =
   };
 
 /**
- * Like `isStillIn`, but the commits of a branch may also be in another branch by now. A branch of another repository
- * may itself be gone then. The test is only for the given `lines`.
+ * Like `isStillIn`, but also true if the commits of a branch are in another branch by now. A branch of another
+ * repository may then have been deleted. The test is only for the given `lines`.
  */
 export function isReachableIn(repository: string, present: NamedCommits, lines: Iterable<string>) {
   let loose: Promise<Set<string>> | undefined;

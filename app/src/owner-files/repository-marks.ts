@@ -44,8 +44,8 @@ export async function checkoutMark(repository: string): Promise<string> {
 }
 
 /**
- * The same for a repository of Mercurial or Subversion. Leaves out the files' sizes and times, which `hg status` notes
- * anew.
+ * Like `checkoutMark`, for a repository of Mercurial or Subversion. Leaves out the files' sizes and times, which
+ * `hg status` notes anew.
  */
 export async function otherCheckoutMark(repository: string): Promise<string> {
   const database = join(repository, 'wc.db');

@@ -1,7 +1,7 @@
 /**
  * Tells which files the owner's programs have saved while an agent's command worked elsewhere. Linux says how much each
- * program has written, but not where. So a file counts as saved by a program that uses its folder if that has written
- * as much as is in the file, at the moment when the file changed.
+ * program has written, but not where. So a file counts as saved by a program that uses its folder if, at the moment
+ * when the file changed, the program wrote as much as is in the file.
  */
 import { dirname } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';

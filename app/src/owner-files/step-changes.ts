@@ -74,7 +74,7 @@ export interface RestoredRefs {
   repository: string;
   /** The lines of earlier `LostRefs` that are there again. */
   lines: string[];
-  /** Those that an earlier restore brought back and this one has taken away again. Missing in older records. */
+  /** The lines that an earlier restore brought back and this one has taken away again. Missing in older records. */
   gone?: string[];
   /** Missing in older records. */
   moved?: MovedRef[];
@@ -241,7 +241,7 @@ export async function stateNow(path: string): Promise<FileState> {
   return found?.isFile() ? stateOfFile(path, found) : null;
 }
 
-/** The same for a plain file that was just looked at. */
+/** Like `stateNow`, for a plain file whose size and time were just `found`. */
 export async function stateOfFile(path: string, found: SizeAndTime): Promise<FileState> {
   const mayBeDatabase = hasWholePages(found.size);
   const journal = mayBeDatabase && (await lstatIfThere(path + NEW_ROWS).catch(() => undefined));

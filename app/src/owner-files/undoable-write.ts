@@ -21,7 +21,7 @@ export type WrittenFile = KeptVersion &
   Pick<LocalFacts, 'disk'> &
   Required<Omit<LocalFacts, keyof KeptVersion | 'disk' | 'removed'>>;
 
-/** What an undo returns, and what it has done to the file: by that it can be undone in turn. */
+/** What an undo returns, with the facts by which the undo can itself be undone. */
 type TakenBack = UndoAnswer & { done?: SavedFacts };
 type SavedFacts = LocalFacts & { saved_path: string };
 
