@@ -141,7 +141,7 @@ export async function watchWriting(
     if (isOver) return;
     looks = [looks[1], performance.now()];
     look();
-    // the system's news is read in between, which isn't certain for two calls by a timer alone
+    // `setImmediate` lets Node read the system's reports between two looks, which timers alone don't ensure
     setImmediate(() => void setTimeout(lookRegularly, LOOK_MS).unref());
   }
 
