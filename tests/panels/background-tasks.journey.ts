@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openAgent, write } from '../support/chat.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp } from '../support/journey.ts';
 import { openLargeBusiness, takeClock } from '../support/sidebar.ts';
 import { chooseTab, rowOf } from './team-panels.ts';
@@ -98,7 +99,14 @@ test('tasks are paused, activated, run and reactivated; one that changed sends n
   expect(platform.requests(reactivate)).toHaveLength(3);
 
   await chooseTab(app, 'Current agent');
+  const tasks = 'GET /api/agents/agent-maya/tasks';
+  const listOlder = holdNext(app, tasks);
+  await app.page.locator('#btn-workspace-refresh').click();
+  const answer = holdNext(app, reactivate);
   await press(rowOf(app, 'newsletter'), 'Allow another review');
+  listOlder();
+  await expect.poll(() => platform.requests(tasks).at(-1)?.open).toBe(false);
+  answer();
   await rowOf(app, 'newsletter').getByRole('button', { name: 'Reactivated' }).waitFor();
   await expect.poll(() => rowOf(app, 'insurance').getByRole('button').allInnerTexts()).toEqual(['Run now']);
 });

@@ -9,6 +9,7 @@ import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { controlsUnderWay } from '../../../shared/under-way.ts';
 import { joined } from '../../../words/figures.ts';
 import { runStatusText } from '../../../words/run-words.ts';
 import { cardButton, cardTitle, finish, relabel } from './card-parts.ts';
@@ -23,17 +24,16 @@ const asAction = { marks: false };
  */
 export function taskCard(
   amongFailed: boolean,
-  reading: () => Pick<PanelRead, 'read' | 'outdate'>,
+  reading: () => Pick<PanelRead, 'outdate'>,
 ): LiveRow<AgentTask> {
   const { row, text, actions } = panelRow(iconEl('clock', 16));
-  let shown: AgentTask;
+  const changed = () => reading().outdate();
 
   function update(task: AgentTask) {
+    // the owner could press a new button again while the old one still waits for its answer
+    if (controlsUnderWay(row).length) return;
     const failed = amongFailed || hasFailed(task);
     const paintText = () => fill(text, linesOf(task, failed));
-    /** Call it after a change. If the card was redrawn before the answer, it shows the task as it was. */
-    const changed = () => (task === shown ? reading().outdate() : void reading().read());
-    shown = task;
     paintText();
     fill(
       actions,
