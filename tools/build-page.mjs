@@ -61,7 +61,10 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
   writeFileSync(join(outdir, basename(markup)), html);
 }
 
-/** Returns `laterThan(first)`, which tells what loads later than `first`, one of `entries`, and all that it imports. */
+/**
+ * Returns a function `laterThan`. `laterThan(first)` returns a function that tells for a path whether that module loads
+ * later than the module `first`, which has to be one of `entries`, and everything that `first` imports.
+ */
 export async function readFirstImports(entries, options) {
   const { metafile } = await bundle({
     ...options,
@@ -117,7 +120,10 @@ const asText = ({ logLevel }) => ({
   },
 });
 
-/** Files beside the translations that pages never load: English is inside the code, the others help to translate. */
+/**
+ * Files that lie beside the translations, but aren't loaded by pages: English is part of the code, and the others are
+ * only for translators.
+ */
 const noLanguage = /\b(en|notes|languages)\.json$/;
 
 /**

@@ -2,7 +2,7 @@
 // are found by name: a change in a folder `chat` touches the journeys in `tests/chat/` and those named `chat`.
 import { run } from './run.mjs';
 
-/** Further names of journeys that a change in a folder touches, by the folder's name. */
+/** Maps the name of a folder to further names of journeys that a change in this folder touches. */
 const alsoNamed = {
   accounts: ['session'],
   agents: ['sidebar'],

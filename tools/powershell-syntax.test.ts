@@ -12,7 +12,7 @@ await Parser.init();
 const grammar = join(root, 'node_modules', 'tree-sitter-powershell', 'tree-sitter-powershell.wasm');
 const parser = new Parser().setLanguage(await Language.load(grammar));
 
-/** The first lines that the grammar can't read. */
+/** The places that the parser can't read, each with its line number and the text there. */
 function faultsOf(script: string): string[] {
   const faults: string[] = [];
   const visit = (node: import('web-tree-sitter').Node) => {

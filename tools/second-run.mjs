@@ -15,7 +15,7 @@ const ranOutOfTime = ({ what }) => outOfTime.some((words) => words.test(what));
 const same = (one, other) => one.file === other.file && one.title === other.title;
 
 /**
- * Runs the tests that ran out of time again, by `runAlone(file, titles)`. Their new results replace those in `first`,
+ * Tests that ran out of time get a second run, by `runAlone(file, titles)`. Their new results replace those in `first`,
  * which come from tools/test-reporter.mjs.
  */
 export async function withSecondRun(first, runAlone) {

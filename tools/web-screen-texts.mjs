@@ -6,9 +6,9 @@ import ts from 'typescript';
 const webScreens = join(import.meta.dirname, '..', 'app', 'src', 'renderer', 'web-screens');
 
 /**
- * For each folder: its texts, their Hebrew translations, and the places where `say` gets something else than a
- * written-out text. If a folder has an `en.json`, its code uses keys instead of texts. `places` has each text's first
- * file, in the order of the code.
+ * Returns the texts of each folder with their Hebrew translations. If a folder has an `en.json`, its code uses keys
+ * instead of texts. `places` maps each text to the first file that uses it, in the order of the code. `unclear` lists
+ * the calls of `say` whose text isn't written out in the call.
  * @returns {{ folder: string, texts: string[], places: Map<string, string>, unclear: string[],
  *   hebrew: Record<string, string> }[]}
  */
@@ -43,7 +43,7 @@ export function textsOfFolders(root = webScreens) {
 }
 
 /**
- * `unclear` are the places where `say` gets something else than a written-out text.
+ * `unclear` lists the calls of `say` whose text isn't written out in the call.
  * @returns {{ texts: string[], unclear: string[] }}
  */
 export function textsIn(code, file) {

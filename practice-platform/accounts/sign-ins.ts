@@ -1,5 +1,5 @@
-// Sessions of each owner, with a token each. A session ends at its own sign-out, when it is ended from elsewhere, or
-// together with all others. Security events are logged here too.
+// The sessions of each owner, each with its token. A session ends when the owner signs out there, ends it from another
+// device, or ends several at once. Security events are logged here too.
 import { randomUUID } from 'node:crypto';
 import { timeIn, timeNow } from '../server/routes.ts';
 
@@ -28,7 +28,7 @@ export interface SecurityEvent {
 const THIS_APP = 'Zevovozo Desktop';
 const here = { country: 'Israel', ip: '203.0.113.24' };
 
-/** An owner's first token. It is the same in every run, so that an app stays signed in when this platform restarts. */
+/** An owner's first token. It stays the same when this platform restarts, so that the app stays signed in. */
 const firstToken = (ownerId: string) => `practice-session-${ownerId}`;
 
 const elsewhere = (): SignIn[] =>

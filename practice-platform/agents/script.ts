@@ -33,7 +33,10 @@ export type Move =
   | { failure: string }
   /** The run can't continue; the text says why. */
   | { blocked: string }
-  /** What the agent needs from the owner. The run ends, except for an approval that the owner has given in advance. */
+  /**
+   * What the agent needs from the owner. A question ends the run, and so does an approval unless it was given in
+   * advance.
+   */
   | { needs: Need }
   /** The network fails for this many milliseconds, after everything said so far has been sent. */
   | { cutFor: number }

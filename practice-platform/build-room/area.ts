@@ -232,7 +232,7 @@ export function open({ accounts, shared }: Ground) {
     controls: {
       /** With `cutAfter`, each event stream of a run breaks after this many events; 0 stops that. */
       set: (change: Partial<typeof state>) => void Object.assign(state, change),
-      /** Makes the room read this conversation again, although nothing has changed. */
+      /** Sends an event that makes the app read this conversation again, although nothing has changed. */
       tellNews(conversation_id: string) {
         for (const room of rooms.values())
           room.tell({ id: crypto.randomUUID(), event_type: 'execution_plan', conversation_id });

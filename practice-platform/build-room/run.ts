@@ -15,7 +15,7 @@ export interface Approval {
   decide(isApproved: boolean): void;
 }
 
-/** What a scene, the script of one run, can do and knows. */
+/** What a scene (the script of one run) can read and do. */
 export interface Stage {
   message: string;
   conversation: RoomConversation;

@@ -42,7 +42,10 @@ export interface Business {
   name: string;
   owner: string;
   agents: Agent[];
-  /** Agents that calls can name although no list contains them: a panel may know a new agent before the list does. */
+  /**
+   * Agents that calls can name although no list contains them. The app may know a new agent before it reads the list
+   * again.
+   */
   unlisted?: Agent[];
   /** What the owner and the agents have noted about the business. */
   file: { about: string; review: BusinessReview; matters: BusinessMatter[] };

@@ -52,7 +52,8 @@ export function standingRoutes({ ownBusinesses }: Businesses, waiting: Waiting):
 }
 
 /**
- * Adds further businesses. The garden business also gets a few things that wait for the owner, whose ids are returned.
+ * Adds further businesses. Also adds a few things that wait for the owner in the garden business, and returns their
+ * ids.
  */
 export function addOtherBusinesses(
   owner: string,

@@ -57,7 +57,8 @@ export function openConversations(
     const { agent, conversation, message, deviceId, call } = turn;
     const id = randomUUID();
     /**
-     * Continues the work after the owner's decision. An active run learns of it by itself; otherwise a new run starts.
+     * Continues the work after the owner's decision. Returns the id of the run that does so: the active one, or else a
+     * new run that executes `next`.
      */
     const goOn = (next: Script) => (liveRuns.get(conversation)?.run ?? answer(turn, next)).id;
     let handedOn = 0;

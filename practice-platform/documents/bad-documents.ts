@@ -22,13 +22,16 @@ export const badDocuments = {
     }),
 };
 
-/** Makes compressed spaces without ever creating them all: a block that refers to nothing before can be repeated. */
+/**
+ * Compresses this many mebibytes of spaces without holding them all in memory: a compressed block that doesn't refer to
+ * earlier ones can be repeated.
+ */
 function packedBlanks(mebibytes: number): Buffer {
   const block = deflateRawSync(Buffer.alloc(MIB, ' '), { finishFlush: constants.Z_FULL_FLUSH });
   return Buffer.concat([...Array<Buffer>(mebibytes).fill(block), deflateRawSync('')]);
 }
 
-/** An archive of compressed entries that claims too small sizes for them. */
+/** An archive whose entries are larger than the sizes that it states for them. */
 function zipOfPacked(entries: Record<string, Buffer>): Buffer {
   const archive = zip(entries, 0);
   let at = archive.readUInt32LE(archive.length - 6);

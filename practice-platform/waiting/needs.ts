@@ -141,7 +141,7 @@ export function openNeeds(
     raise,
     raiseQuestion,
     waitsIn: waiting.waitsIn,
-    /** The conversation's open question, unless it was closed elsewhere. */
+    /** The conversation's open question. Undefined if the question no longer waits for the owner. */
     questionIn(conversation: Conversation) {
       const question = questions.get(conversation);
       return question && waiting.isWaiting(question.id) ? question : undefined;

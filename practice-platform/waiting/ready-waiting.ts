@@ -24,7 +24,7 @@ export function addManyApprovals(store: ConversationStore, waiting: Waiting, cou
   });
 }
 
-/** Adds the approvals, requests and questions of the first morning. Returns the conversations in which they wait. */
+/** Adds ready-made approvals, access requests and questions. Returns the conversations in which they wait. */
 export function addReadyWaiting(store: ConversationStore, waiting: Waiting, needs: Needs) {
   /** Finds a conversation from an earlier start of the platform, even if the owner has renamed or answered it. */
   const keptOne = (agentId: string, task: string) =>

@@ -111,7 +111,7 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
       items.set(id, { ...item, id, createdAt: timeNow() });
       return id;
     },
-    /** Removes an item, as if the owner had answered it elsewhere. */
+    /** Removes an item, as if the owner had answered it on another device. */
     endWaiting: (id: string) => void items.delete(id),
   };
 }

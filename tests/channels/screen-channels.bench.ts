@@ -1,4 +1,5 @@
-// What the screens' channels to the platform cost, beside the same requests made by Node itself.
+// How much time and memory the screens' requests to the platform take, compared with the same requests made by Node
+// itself.
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';

@@ -134,7 +134,8 @@ test.skipIf(!hasPracticeDesktop)(
       await expect.poll(starts).toBeGreaterThan(before);
     }
     await app.mainView();
-    await app.pageOf('launcher'); // this hidden window starts a little later; it ends with the first page
+    // this hidden window starts a little later, and the first `killPage` has to end its page too
+    await app.pageOf('launcher');
     // the oldest process is the window's own
     const killPage = () =>
       renderers(app)

@@ -1,4 +1,5 @@
-// The team canvas with 80 agents, 20 of them at work: it stays smooth, and rests while nobody works or looks.
+// The team canvas with 80 agents, 20 of them at work: whether it moves smoothly, and how little it does while no agent
+// works or nobody looks at it.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';

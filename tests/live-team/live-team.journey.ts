@@ -22,7 +22,7 @@ async function openBoard() {
   return { ...app, canvas: await openLiveTeam(app) };
 }
 
-/** The live team's own requests for delegations. Leaves out the first `since` requests for any of the agents' lists. */
+/** The live team's requests for delegations, without those among the first `since` requests for lists of agents. */
 const asked = ({ platform }: Journey, since: number) =>
   platform
     .requests('GET /api/agents/{list}')

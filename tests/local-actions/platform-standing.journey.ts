@@ -92,7 +92,7 @@ test('after a kill during a claim, the action is claimed again, and half-written
   await (await again.card('mill.example')).press('Allow once');
   expect((await asked.report())?.status).toBe('completed');
   expect(existsSync(torn)).toBe(false);
-  // the app only hears that the report has arrived after the platform has it
+  // the app removes the action from its journal only after the platform has confirmed the report
   const journal = () => JSON.parse(readFileSync(join(computer.profile, 'action-journal.json'), 'utf8'));
   await expect.poll(() => journal().actions).toEqual({});
 });

@@ -64,7 +64,7 @@ async function pressEveryKey(
 
 type Opened = Awaited<ReturnType<typeof openWithForeignPage>>;
 
-/** By the kind of page: gives a field in such a page the keyboard focus, and returns the field. */
+/** For each kind of page, a function that gives a field in such a page the keyboard focus and returns the field. */
 const fieldsIn: Record<string, (opened: Opened) => Promise<Locator>> = {
   async 'our page'({ fields: [[page, field]], click }) {
     await click(page, field, 1);

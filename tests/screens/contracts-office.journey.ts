@@ -23,7 +23,7 @@ test('many contracts are paged, searched, kept as a view and reminded, exactly t
   const rows = screen.locator('.ct-table tbody tr');
   await screen.getByLabel('Search contracts').fill('Standing order');
   await expect.poll(() => countScrolled(rows), SLOW).toBe(100);
-  // a refresh that is answered late takes none of the rows that were loaded meanwhile
+  // a refresh that is answered late doesn't remove the rows that were loaded meanwhile
   const list = 'GET /api/contracts/workspaces/{wid}/envelopes';
   const before = platform.requests(list).length;
   const refresh = holdNext(app, list);

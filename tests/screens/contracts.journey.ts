@@ -227,7 +227,8 @@ test('every way out asks before an edited contract is lost, and a lost answer cr
   await app.text('.ct-notice').toContain('Draft saved.');
   expect([contracts.contracts().length - before, platform.requests(create).length]).toEqual([1, 2]);
 
-  // a password makes a new revision, which the editor has to know before it sends; the answer to the sending is lost
+  // setting a password changes the contract's revision, which the editor has to send along; the answer to the sending
+  // is lost
   await press(app, 'Back to contracts');
   await unfold('Manage contract');
   await unfold('Additional document password');

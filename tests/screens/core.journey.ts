@@ -71,7 +71,7 @@ test('a message that the platform refuses takes nothing from the request before 
   const app = await sharedApp();
   await openCore(app);
   await ask(app, 'Plan a campaign');
-  // waits for the receipt; on a busy computer, the agent's questions may have replaced it already
+  // waits for the agent's first remark; on a busy computer, its questions may have replaced that already
   await expect.poll(() => app.page.locator('.core-saying .passing, .core-question').count()).not.toBe(0);
   app.platform.answer(START, { status: 422 });
   await ask(app, 'And bake a cake');

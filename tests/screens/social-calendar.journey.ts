@@ -60,7 +60,8 @@ test('an approved video goes from the tray onto a suggested time, is trimmed, an
     .poll(() => sheet(app).innerText(), SLOW)
     .toContain('Instagram takes videos up to 1:30. This one is 1:35.');
   await inSheet(app, 'Trim').click();
-  // "Schedule" waits for the preview of the new version: pressed before, it would take that for somebody else's change
+  // "Schedule" stays disabled until the preview of the new version has loaded: before that, the app would take the new
+  // version for a change by somebody else
   platform.answer('GET /api/content/items/{item}/preview', { delay: 400, times: 1 });
   await inSheet(app, 'Approve version 2').click(SLOW);
   await expect.poll(() => inSheet(app, 'Schedule').isEnabled(), SLOW).toBe(true);

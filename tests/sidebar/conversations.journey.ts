@@ -66,7 +66,10 @@ test('an opening that is slow or fails never paints over a later one, and can be
   const { page, platform, qv2 } = app;
   await page.locator('#messages .start').waitFor();
 
-  /** Repeats a request of the window a little later. It takes as long, so by its end the window has its answer too. */
+  /**
+   * Makes the same request as the window, but later. It takes equally long, so the window has its answer when this one
+   * ends.
+   */
   const outwait = (ask: () => Promise<unknown>) => ask().catch(() => {});
 
   const slowList = platform.answer('GET /api/agents/agent-clara/conversations', { delay: 600 });

@@ -3,11 +3,11 @@ import * as files from 'node:fs';
 import { join } from 'node:path';
 import { nameOf, onDisk } from '../../app/src/foundation/exact-names.ts';
 
-/** What a path has: a file's text, a link's target or, for a folder, "/". */
+/** A file, link or folder. `text` is a file's text, a link's target after "-> ", or "/" for a folder. */
 export interface Entry {
   text: string;
   mode: number;
-  /** Empty for a folder, since each change in it changes its time, and for a link. */
+  /** When the file was last changed. Empty for a link, and for a folder, whose time changes with its content. */
   time: number | '';
 }
 export type Tree = Map<string, Entry>;
@@ -41,7 +41,9 @@ export function differences(before: Tree, after: Tree): string[] {
 
 const OLD = 1e9;
 
-/** The file functions of programs such as `mv`, `cp`, `tar` and editors, which would take too long to start. */
+/**
+ * Does with files what programs such as `mv`, `cp`, `tar` and editors do. Starting these programs would take too long.
+ */
 const on = {
   write: (path: string, text: string, flag = 'w') => files.writeFileSync(onDisk(path), text, { flag }),
   mode: (path: string, mode: number) => files.chmodSync(onDisk(path), mode),
@@ -74,13 +76,13 @@ interface Doing {
   to: string;
   text: string;
   present: Entry | undefined;
-  /** The folder as it was at first, to be unpacked. */
+  /** The first content of the folder, which the action `unpack` writes again. */
   first: Tree;
   /** The name of the file within the folder. */
   rel: string;
 }
 
-/** What owners and agents do. Throws where a program would fail. */
+/** The actions of owners and agents, by name. An action throws an error where a program would fail. */
 export const ACTIONS: Record<string, (what: Doing) => void> = {
   write: ({ file, text }) => on.write(file, text),
   edit: ({ file, text }) => on.write(file, text, 'a'),
@@ -122,7 +124,7 @@ export const ACTIONS: Record<string, (what: Doing) => void> = {
   },
 };
 
-/** The owner's folder at the beginning. */
+/** Fills the folder with the files that each case begins with. */
 export function makeFirst(folder: string, text: string) {
   for (const rel of ['docs', 'docs/in', 'plans']) on.folder(join(folder, rel));
   // two of them have the same size and date, as price lists of one year may

@@ -4,7 +4,7 @@
  */
 import { vi } from 'vitest';
 
-/** The watched folders in which the owner is at work after all. */
+/** Exceptions: folders in which the owner still counts as being at work. */
 export const ownersPlaces = new Set<string>();
 
 vi.mock('../../app/src/foundation/programs-using-files.ts', async (original) => ({

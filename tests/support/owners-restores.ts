@@ -1,4 +1,6 @@
-/** How the owner of a random case restores the folder or undoes changes, and looks for what is missing then. */
+/**
+ * Restores the folder of a random case or undoes changes in it, as its owner would, and then looks for what is missing.
+ */
 import { join, relative } from 'node:path';
 import { pathBelow } from '../../app/src/foundation/real-path.ts';
 import { changes, difference } from '../../app/src/owner-files/conversation-changes.ts';
@@ -10,21 +12,21 @@ import type { WorkChange } from '../../app/src/shared/records/work.ts';
 import { changedNames, type Texts } from './owners-texts.ts';
 import type { Trial } from './random-cases.ts';
 
-/** How many rows of “Changes” are looked at, with those that show only after an undo. */
+/** After listing this many rows of “Changes”, `canBeFound` stops undoing them to see earlier versions. */
 const MOST_LOOKED_AT = 12;
 
 interface World {
   /** Adds an event to the `story` of the case, with what is in the folder now. */
   tell(what: string): unknown;
-  /** Leaves out restore points that a case can't choose for its restore. */
+  /** Returns false for restore points that the owner never chooses in this case. */
   counts?: (point: CheckpointSummary) => boolean;
   /** The word that stands for a path in the text of the case. */
   nameOf?: (path: string) => string;
   /** Closes the owner's programs when the app asks for it. False if none was open. */
   close?: () => Promise<boolean>;
-  /** Whether the app may say why it can't undo a change. Elsewhere that is a fault. */
+  /** Whether an undo may fail with an error. Otherwise the error makes the test fail. */
   mayFail?: boolean;
-  /** Whether the app, when it asks about a folder, asks about everything in it. */
+  /** Whether a question about a folder also stands for everything in that folder. */
   asksAboutFolders?: boolean;
 }
 
@@ -38,16 +40,19 @@ interface Ending {
 interface Search {
   /** The conversations in whose “Changes” the owner looks. */
   talks: Whose[];
-  /** Whether nothing is missing any more. `shown` are lines that “Changes” still has: the owner can copy them. */
+  /**
+   * Whether everything missing is found: in the folder, or in `shown`, the lines that the owner can copy from
+   * “Changes”.
+   */
   isFound(shown: string): boolean | Promise<boolean>;
-  /** What the owner restores if “Changes” doesn't help, one after the other. */
+  /** Restores to try one after the other if “Changes” doesn't help. */
   restores: (() => Promise<unknown>)[];
 }
 
 export function openRestores<State>({ folder, end, which, story, faults }: Trial, world: World) {
   const { tell, counts = () => true, nameOf = (path) => path, close = async () => false } = world;
   const { mayFail = false, asksAboutFolders = false } = world;
-  /** What was in the folder when each point was taken. */
+  /** The content of the folder at each restore point, by the id of the point. */
   const saved = new Map<string, State>();
   /** The files about which the app has asked in the last restore. */
   const asked = new Set<string>();
@@ -70,7 +75,9 @@ export function openRestores<State>({ folder, end, which, story, faults }: Trial
     return files[which % files.length];
   };
 
-  /** Notes what is in the folder for the points that are new. Returns their ids. */
+  /**
+   * Stores `present`, the current content of the folder, for each new restore point. Returns the ids of these points.
+   */
   async function noteNew(present: State): Promise<string[]> {
     const ids = (await points()).map(({ id }) => id).filter((id) => !saved.has(id));
     for (const id of ids) saved.set(id, present);
@@ -78,8 +85,8 @@ export function openRestores<State>({ folder, end, which, story, faults }: Trial
   }
 
   /**
-   * Restores a point. The owner keeps the files about which the app asks, except the one that is `ticked`, or all.
-   * Returns nothing if the app refuses.
+   * Restores a point. Files about which the app asks stay as they are, except the file `ticked`; with `all`, they are
+   * restored too. Returns undefined if the app refuses.
    */
   async function restoreTo(
     id: string,
@@ -118,8 +125,8 @@ export function openRestores<State>({ folder, end, which, story, faults }: Trial
   }
 
   /**
-   * Does what a case ends with. Returns the restored point or the name of the undone file, or nothing if there was
-   * none. `isBack` says that the restore was undone again: then each file has to be as before.
+   * Carries out the restore or undo with which the case ends. Returns the restored point or the name of the undone
+   * file, and undefined if there was nothing to restore or undo. `isBack` is set if the restore was undone again.
    */
   async function finish({ whose, read, check }: Ending) {
     const before = await read();
@@ -152,7 +159,8 @@ export function openRestores<State>({ folder, end, which, story, faults }: Trial
         const lines = (await difference(whose, row.id))?.hunks.flatMap((hunk) => hunk.lines) ?? [];
         const shown = lines.filter(({ t }) => t !== '+').map(({ text }) => text);
         if (await isFound(shown.join('\n'))) return true;
-        // a file that the owner and agents changed in turns goes back step by step
+        // if the owner and agents changed a file in turns, an undo takes back only the latest turn: look at the row
+        // again
         if (files.length < MOST_LOOKED_AT && (await undoChange(whose, row, true)))
           files.push(...(await changes(whose)).files.filter(({ id }) => id === row.id));
       }
@@ -164,7 +172,10 @@ export function openRestores<State>({ folder, end, which, story, faults }: Trial
     return false;
   }
 
-  /** Restores a point again for each file about which the app has asked, as if the owner had selected this file. */
+  /**
+   * For each file about which the app has asked: a function that restores the point again, with only this file
+   * selected.
+   */
   const restoresOfAsked = (id = '') =>
     id ? [...asked].map((ticked) => () => restoreTo(id, { ticked })) : [];
 

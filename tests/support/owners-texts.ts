@@ -1,6 +1,6 @@
 /**
- * Whose the texts of a random case are, and whether they are where they must be. Each line names who wrote it: "O1" is
- * the owner's, "A2" an agent's.
+ * Keeps track of who wrote the texts in a random case, and finds faults: texts that a restore or an undo has wrongly
+ * removed, kept or brought back. Each line names its author: "O1" is the owner's, "A2" an agent's.
  */
 import type { Trial } from './random-cases.ts';
 
@@ -25,40 +25,40 @@ export const changedNames = (before: Texts, after: Texts) =>
 export interface Document {
   newest: string;
   texts: Set<string>;
-  /** The number of events before the owner deleted it. */
+  /** How many events had happened when the owner deleted the file. */
   deletedAt?: number;
 }
 
 interface Ended {
   before: Texts;
   after: Texts;
-  /** The name of the file, if the owner has only undone the change to one. */
+  /** The name of the file whose change the owner has undone. Missing after a restore. */
   undone?: string;
 }
 
 interface Restored extends Ended {
   /** The files at the restore point. */
   saved: Texts;
-  /** Whether the app has asked about a file. The owner has kept those. */
+  /** Whether the app has asked about this file before the restore. The owner has then left the file as it was. */
   isAsked(name: string): boolean;
-  /** Whether a text of the owner's is as it was. */
+  /** Whether a file's text after the restore counts as unchanged. If missing, the two texts must be equal. */
   isSame?: (now: string | undefined, before: string) => boolean;
 }
 
 export function openTexts({ story, faults }: Trial) {
   const documents: Document[] = [];
-  /** Where each document is now. */
+  /** The documents by the names that their files have now. */
   const places = new Map<string, Document>();
-  /** "app" for what the owner has restored. */
+  /** Who last changed each file, by its name. "app" stands for a restore or an undo. */
   const lastChangedBy = new Map<string, 'owner' | 'agent' | 'app' | 'meanwhile'>();
-  /** Names with the texts that agents have left there. */
+  /** The files as agents have left them: each entry is a name, directly followed by the text. */
   const leftByAgents = new Set<string>();
 
   let countLines = 0;
-  /** Each line has another length, since most edits change a file's size. */
+  /** Makes a line that is longer than all before it, since most edits change a file's size. */
   const newLine = (who: 'O' | 'A') => `${who}${++countLines}${'-'.repeat(2 ** countLines)}\n`;
 
-  /** The owner has a new document. */
+  /** Adds a new document of the owner's. */
   function begin(name: string, text: string): Document {
     const document = { newest: text, texts: new Set([text]) };
     places.set(name, document);
@@ -66,7 +66,10 @@ export function openTexts({ story, faults }: Trial) {
     return document;
   }
 
-  /** Finds work of the owner's that is gone, and an agent's that is still there though it wasn't `saved`. */
+  /**
+   * Notes a fault if the owner's work was changed, or if an agent's work is still there although the restore point
+   * (`saved`) doesn't contain it.
+   */
   function judge({ before, after, undone, saved, isAsked, isSame = Object.is }: Restored) {
     for (const [name, text] of Object.entries(before)) {
       const by = lastChangedBy.get(name) ?? 'owner';
@@ -83,7 +86,10 @@ export function openTexts({ story, faults }: Trial) {
     }
   }
 
-  /** Finds what the owner had deleted and is there again. `since` is the number of events before the restore point. */
+  /**
+   * Notes a fault if a file that the owner deleted after the restore point is there again. `since` is the number of
+   * events before that point.
+   */
   function judgeDeleted({ before, after, undone }: Ended, since = 0) {
     for (const [name, text] of Object.entries(after)) {
       const own = documents.filter(({ texts }) => texts.has(text));

@@ -13,12 +13,12 @@ const AT_ONCE = 8;
 export type Pick = <Item>(all: readonly Item[]) => Item;
 
 export interface Event<Who = string, Act = string> {
-  /** "run" begins a new run of the agent. "also" happens while the agent's command of the event before still runs. */
+  /** "run" begins a new run of the agent. "also" happens while the agent's command of the previous event still runs. */
   how: 'run' | 'also' | '';
   who: Who;
   act: Act;
   file: string;
-  /** The other name, if the act has two. */
+  /** The second file name, for acts that need two, such as moving a file. */
   to: string;
 }
 
@@ -47,9 +47,9 @@ interface RandomWork<Happens extends Event> {
   /** Cases that once showed a fault, each in a line as a failure shows it. They are tried each time. */
   known: string;
   make(pick: Pick): Omit<Case<Happens>, 'end' | 'which'>;
-  /** What cases may end with; several times if it is to be chosen more often. */
+  /** The possible ends of a case. An end that is listed several times is chosen more often. */
   ends: readonly Case['end'][];
-  /** The acts that have two names. */
+  /** The acts that need two file names. */
   withTwo?: readonly string[];
   /** Plays a case and notes the faults that it shows. */
   tryOut(trial: Trial<Happens>): Promise<unknown>;
@@ -89,7 +89,7 @@ export async function failuresOf<Happens extends Event>(work: RandomWork<Happens
   return failures.join('\n');
 }
 
-/** Chooses at random, but always the same for one number. */
+/** Returns a function that picks random entries. With the same seed it always makes the same choices. */
 export function pickerFor(seed: number): Pick {
   let state = seed * 2654435761;
   return (all) => {
@@ -152,10 +152,10 @@ function simpler<Happens extends Event>(failing: Case<Happens>): Case<Happens>[]
   return failing.events.flatMap((event, at) => {
     const { how, act, file } = event;
     const events = failing.events.toSpliced(at, 1);
-    // with other events, the same point or change has another number
+    // without this event, the restore point or change may have another index, so try all of them
     const cases = NUMBERS.map((which) => ({ ...failing, events, which }));
     if (how) cases.push({ ...failing, events: failing.events.with(at, { ...event, how: '' }) });
-    // the fault may have been there after a restore in between
+    // this event is a restore or an undo itself: the fault may already show if the case ends with it
     if ((act === 'restore' || act === 'undo') && /^\d$/.test(file))
       cases.unshift({ ...failing, events: events.slice(0, at), end: act, which: Number(file) });
     return cases;

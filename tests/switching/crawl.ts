@@ -107,7 +107,7 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
       return summary!;
     },
     screens: async () => [...(await capture()).screens.values()],
-    /** For each control of the first screen, by its label: what pressing it has done. */
+    /** Maps the labels of the first screen's controls to what pressing each control has done. */
     async effects() {
       const [first] = [...(await capture()).screens.values()];
       return effectsOf(first!);

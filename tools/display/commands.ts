@@ -174,7 +174,9 @@ function surroundings(stage: Stage): Commands {
   };
 }
 
-/** A line for each form: where it goes, its fields, and the values that they offer. */
+/**
+ * Describes each form of the page in a line: the address that it is sent to, its fields, and the values to choose from.
+ */
 function formsOf(page: string): string {
   const lines = (page.match(/<form.*?<\/form>/gs) ?? []).map((form) =>
     [...form.matchAll(/(action|name|value)="([^"]*)"|<option[^>"]*>([^<]*)/g)]

@@ -38,7 +38,8 @@ export async function openStage(options: StageOptions) {
   installStandIns(computer.programs).signOutProgram('codex');
   computer.changeSettings({ local_mcp_custom: practiceServers(computer.programs) });
   const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay({ size })]);
-  // cleans up however this process ends; the app and the notices end by themselves
+  // Cleans up however this process ends. The app and the notification service need no stopping: they exit when the
+  // screen and the bus are gone.
   process.on('exit', () => {
     for (const part of [screen, bus]) part?.stop();
     computer.remove();

@@ -14,9 +14,12 @@ export interface Family {
   name: string;
   folder: string;
   english: Words;
-  /** Only for texts written in the code: their Hebrew, and the file that uses each, in the order of the code. */
+  /**
+   * Only for texts written in the code: their Hebrew translations, and the file that uses each text, in the order of
+   * the code.
+   */
   said?: { hebrew: Words; places: Map<string, string> };
-  /** From `languages.json`: beginnings of keys, each with the languages that translate them. */
+  /** From `languages.json`: maps the beginning of some keys to the only languages that translate these texts. */
   only?: Record<string, string[]>;
 }
 

@@ -32,7 +32,7 @@ const ofConsequence =
 /** `all` lists every text with its translation, for a review; otherwise only missing and stale ones. */
 export function sheetFor(root: string, selector: string, language: string, all: boolean): string[] {
   const size = ({ english }: Family) => Object.keys(english).length;
-  // the largest family comes first, because the others follow its terms
+  // the largest family comes first: its translations set the terms for the others
   const largestFirst = families(root, selector).sort((one, other) => size(other) - size(one));
   const rows = largestFirst.flatMap((family) => {
     const states = statesOf(root, family, language);

@@ -3,7 +3,7 @@ import { languageOf, type Script } from '../../app/src/shared/languages.ts';
 import { familiesOf, languages, textsOf, wordsOf, type Words } from './families.ts';
 import sameAsEnglish from './same-as-english.json' with { type: 'json' };
 
-/** Texts that a language writes just like English. */
+/** For each language, the texts that it writes just like English. */
 const alike: Record<string, string[]> = sameAsEnglish;
 
 const placeholder = /\{\{\w+\}\}|\{\w+\}/g;
@@ -64,7 +64,10 @@ const sameInBoth: [what: string, of: (text: string) => string[]][] = [
   ['the blanks at its ends', (text) => [/^\s*/.exec(text)?.[0] ?? '', /\s*$/.exec(text)?.[0] ?? '']],
 ];
 
-/** Beginnings of keys whose texts a language has to translate all together or not at all, with the fault's text. */
+/**
+ * Maps the beginning of some keys to the message of a fault: a language has to translate all texts with such keys or
+ * none.
+ */
 const wholeLists: Record<string, string> = { 'phone.': 'Incomplete phone sign-in copy' };
 
 function incompleteLists(english: Words, words: Words, language: string): string[] {

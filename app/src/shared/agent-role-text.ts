@@ -26,7 +26,10 @@ const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
 
 const NAME_SEPARATOR = ' · ';
 const DESCRIPTION_SEPARATOR = ' — ';
-/** The key under which a copy with changed texts keeps the platform's texts. Spreads and JSON leave it out. */
+/**
+ * If an agent's texts were changed for display, its copy keeps the platform's texts under this key. Spreading the copy
+ * or converting it to JSON leaves them out.
+ */
 const STORED = Symbol('agentStoredText');
 
 type Field = 'name' | 'role' | 'description';
@@ -82,7 +85,10 @@ export function agentTextSnapshot(agent: unknown): AgentTextSnapshot | null {
   return stored ? { shown: textOf(agent), stored: { ...stored } } : null;
 }
 
-/** The value to save for a form's field. An unchanged field keeps the stored text, by which agents find each other. */
+/**
+ * The value to save for a field of the form. If the owner hasn't changed the field, this is the platform's text, since
+ * agents find each other by it.
+ */
 export function agentTextToSave<Value>(snapshot: AgentTextSnapshot | null, field: Field, value: Value) {
   const [shown, stored] = [snapshot?.shown?.[field], snapshot?.stored?.[field]];
   const isUntouched = typeof value === 'string' && typeof shown === 'string' && value.trim() === shown.trim();

@@ -17,7 +17,7 @@ interface FieldFacts {
   longest?: number;
 }
 
-/** The types of fields. To add one, add a row: the compiler finds each place that needs more. */
+/** The types of fields. To add one, add a row. The compiler then reports each place where the new type is missing. */
 export const CONTRACT_FIELDS = {
   signature: { name: 'Signature', answer: 'signature' },
   initials: { name: 'Initials', answer: 'signature' },

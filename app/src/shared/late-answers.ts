@@ -3,8 +3,9 @@
 // answer is there, ask `isWanted()`.
 
 /**
- * Only the answer to the newest request counts, as when each request is about something else. Call `begin()` without a
- * request after a change: answers that are still on their way don't know of it. Screens have `ctx.newest()`.
+ * Only the answer to the newest request counts. Use this if each request is about something else, as in a search. After
+ * a change, call `begin()` without a request: answers that are still on their way don't contain the change. Screens
+ * have `ctx.newest()`.
  */
 export function newest(): () => () => boolean {
   let begun = 0;
@@ -17,7 +18,8 @@ export function newest(): () => () => boolean {
 /**
  * Each answer counts unless a newer one was already shown. Use this for a list that is read again and again: if each
  * answer came only after the next request, `newest` would never let any be shown. `isWanted()` notes that the answer is
- * shown; after a failure, ask with `shows: false`. After a change, `begin()()` ends the older reads.
+ * shown; after a failure, ask with `shows: false`. After a change, call `begin()()`: answers to earlier requests then
+ * no longer count.
  */
 export function readsInOrder(): () => (how?: { shows: boolean }) => boolean {
   let begun = 0;

@@ -6,7 +6,7 @@ import type { Journey } from '../../support/journey.ts';
 
 export interface Area {
   places: Place[];
-  /** Changes that can't make anything on screen wrong, under the reason why. A `*` stands for any ending. */
+  /** Changes that can't make anything on screen wrong, listed by the reason. A `*` stands for any ending of a path. */
   apart: Partial<Record<keyof typeof REASONS, string[]>>;
 }
 
@@ -30,14 +30,17 @@ interface Place {
   open(app: Journey): Promise<unknown>;
   /** The change that an agent, a colleague or a phone makes meanwhile. */
   change(app: Journey): Promise<unknown>;
-  /** Presses "Save", or what sends, pays, approves or locks; again when the first press sent nothing. */
+  /** Presses the button that saves, sends, pays, approves or locks. Called again if the first press sent nothing. */
   press(app: Journey): Promise<unknown>;
   /**
-   * For an editor: what the platform has to hold after the save, with the changes of both sides. Without it the first
-   * press mustn't send anything: the view shows the new state and marks the difference, and the owner presses again.
+   * For an editor: `read` gets the saved record, which has to contain `both` people's changes. If `holds` is missing,
+   * the first press mustn't send anything: the view shows the new state and marks the difference, and the owner presses
+   * again.
    */
   holds?: { read(app: Journey): Promise<unknown>; both: unknown };
-  /** The change has settled the matter: the press sends nothing, and the view says so. */
+  /**
+   * Set if `change` settles or deletes the record. Then the press sends nothing, and the view says "already handled".
+   */
   isGone?: true;
 }
 

@@ -11,11 +11,17 @@ interface Typing {
   leave(app: PracticeApp): Promise<unknown>;
   /** Selector of the element that contains the tested screen or panel. */
   box: string;
-  /** Records are edited inside their rows. New fields then show that an editor is open: the controls don't change. */
+  /**
+   * Set if records are edited inside their rows. The test then recognises an open editor by new fields, since the
+   * controls stay the same.
+   */
   editsInRows?: boolean;
-  /** Opening another view asks about unfinished work. Says whether the test then answers to stay or to go on. */
+  /**
+   * Set if the screen asks about unfinished work before it opens another view. Tells which answer the test gives: to
+   * stay in the view or to go on.
+   */
   asksFirst?: 'and stays' | 'and goes';
-  /** Leaves choices as they are, since each further tab would then ask whether to discard them. */
+  /** Set if the test only types texts. On this screen, changed choices would lead to a question at each further tab. */
   onlyTypes?: boolean;
   /** Whether `leave` may end the app. Then no control that makes a record is pressed: a restart wouldn't reopen it. */
   ends?: boolean;
@@ -174,7 +180,10 @@ export async function walkTyping(
     steps.map(({ text }) => text).join(' > ') || 'first view';
 
   const choicesMade = (isNew = false) => page.evaluate(choicesIn, { box, isNew });
-  /** Cancels the question that a choice may have opened, as choices do that would take effect at once. */
+  /**
+   * Cancels the question that may be open after a choice was changed: the screen asks before changes that take effect
+   * at once.
+   */
   async function refuse() {
     await settle();
     if (await question.count()) await question.getByRole('button').first().click();
@@ -216,7 +225,7 @@ export async function walkTyping(
     await settle();
     const asks = (await question.count()) > 0;
     if (asks) await question.getByRole('button').last().click();
-    // `take` can press the form's button while the question still closes, which no owner can
+    // without this wait, `take` could press the form's button while the question closes, which no owner can do
     if (asks) await settle();
     return asks;
   }

@@ -98,7 +98,7 @@ export const requests = {
   draftLeaves: asks<[account: string, message: LeavingMessage], void>().on('draft:leaves'),
   draftHasLeft: asks<[account: string, id: string], void>().on('draft:has-left'),
   messagesLeaving: asks<[account: string], LeavingMessage[]>().on('draft:leaving'),
-  /** Resolves when it is clear what has become of the message. */
+  /** Waits until the message was sent or has failed, and returns the result. */
   sentMessage: asks<[id: string], SentMessage>().on('chat:sent'),
 };
 

@@ -62,7 +62,10 @@ export const requests = {
     'runs:running',
   ),
 
-  /** The first `most` pending approvals, of one agent or of all. The platform may list fewer, though more wait. */
+  /**
+   * Pending approvals of one agent or of all, at most `most`. A shorter list may be incomplete too, since the platform
+   * has a limit of its own.
+   */
   listApprovals: asks<
     [agentId?: string, lang?: string, most?: number],
     { approvals?: PendingApproval[] }

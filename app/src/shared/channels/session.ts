@@ -57,7 +57,7 @@ export const requests = {
   openShare: asks<[target: string, text: string, link: string, subject?: string], boolean>().on(
     'app:open-share',
   ),
-  /** Sends a text that the owner wrote, such as one with a signing link, to one person. */
+  /** Opens this message in the owner's mail program or in WhatsApp, from where the owner sends it. */
   shareMessage: asks<[target: string, message: WrittenMessage], boolean>().on('app:share-message'),
   openExternal: asks<[url: string], { ok: true } | { ok: false; error: string }>().on('shell:open'),
   copyText: asks<[text?: string], boolean>().on('clipboard:copy'),

@@ -18,7 +18,7 @@ export const requests = {
 
   /** Answers the event `onUnanswered`: with "heard" at once, then with the owner's decision. */
   answerRepetition: asks<[answer: 'heard' | 'again' | 'check'], void>().on('platform:repeat'),
-  /** Tells that an unanswered change sent to `path` was done. The owner isn't asked before a similar one. */
+  /** Tells that an unanswered change sent to `path` was done. The owner is then not asked before a similar change. */
   settleWrite: asks<[path: string], void>().on('platform:settle'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),
@@ -33,7 +33,9 @@ export const requests = {
     | { ok: true; dry_run?: true; installing?: true }
     | {
         ok: false;
-        /** "stays": the owner keeps work that was begun during the download. */
+        /**
+         * "stays": the app didn't end, because the owner wants to keep unsaved work that was begun during the download.
+         */
         reason: 'switching_active' | 'stays' | 'no_room' | 'no_installer' | 'install_failed';
         detail?: string;
       }
@@ -50,7 +52,7 @@ export const events = {
   onEnding: tells<[how: { asks: boolean }]>().on('app:ending'),
   /** The owner repeats a change that got no answer and may have been done. The page asks whether to send it again. */
   onUnanswered: tells<[write: UnansweredWrite]>().on('platform:unanswered'),
-  /** What views show may be outdated, as after a change that got no answer. They read their records again. */
+  /** Views may show outdated records, for example after a change that got no answer, and have to read them again. */
   onOutdated: tells<[]>().on('platform:outdated', { removable: true }),
   /** The platform answers again after an interruption. */
   onBack: tells<[]>().on('platform:back', { removable: true }),

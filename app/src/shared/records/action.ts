@@ -89,9 +89,9 @@ export interface ActionTrail {
 /** What an action has changed on this computer. Only for the owner's activity log, never sent to the platform. */
 export interface LocalFacts extends KeptVersion {
   saved_path?: string;
-  /** `saved_path` with all links followed, at the time of writing. Undo refuses if the path leads elsewhere by now. */
+  /** `saved_path` with all links followed, at the time of writing. Undo refuses if it leads to another file by now. */
   resolved_path?: string;
-  /** Where the file's disk was mounted, if not at the root. Undo refuses if the disk is away. */
+  /** Where the file's disk was mounted, if not at the root. Undo refuses while the disk isn't mounted there. */
   disk?: string;
   created_new?: boolean;
   /** Set if the file was deleted. */

@@ -47,7 +47,7 @@ export interface ConversationMessages {
   execution_plan?: RunPlan;
   /** Only while a run is active. */
   active_run?: { id?: string };
-  /** Which messages that were sent from this computer are already in `messages`, by their ids (`ChatStartInput.id`). */
+  /** The ids (`ChatStartInput.id`) of those `messages` that were sent from this computer. */
   sentFromHere?: string[];
 }
 

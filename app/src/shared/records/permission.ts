@@ -72,7 +72,7 @@ export interface PermissionPolicy {
   confine: boolean;
   folders: WorkFolder[];
   rules: PolicyRule[];
-  /** By agent id, the mode of agents that don't use the general `mode`. */
+  /** Maps the ids of agents that don't use the general `mode` to their own modes. */
   agents: Record<string, { mode: PermissionMode }>;
   /** Digests of the command lines of MCP servers that the owner has approved. */
   known_starts: string[];
@@ -162,9 +162,12 @@ export interface PolicyRequest {
   is_started?: true;
   /** Further folders that another AI program gets access to. */
   dirs?: readonly string[];
-  /** Folders in which a tool of an MCP server plainly works, so that they are saved before. No rule depends on them. */
+  /**
+   * Folders in which a tool of an MCP server will plainly work. They get a restore point first. No rule depends on
+   * them.
+   */
   works_in?: readonly string[];
-  /** Those folders of another AI program's job that the agent named. The owner or this app has chosen the others. */
+  /** The folders of another AI program's job that the agent has named. The owner or this app has chosen all others. */
   chosen?: readonly string[];
   session_mode?: 'browser' | 'computer';
 }

@@ -34,8 +34,8 @@ export interface CheckpointSummary extends ActionOrigin {
   /** The name of a repository directly in the folder, if the point holds nothing else. */
   only?: string;
   /**
-   * Set in the owner's list if no agent has changed anything since, and the folder isn't a work folder or has a newer
-   * point. Such a point is shown only on request.
+   * Set in the owner's list if no agent has changed anything since the point was made, and the folder isn't a work
+   * folder or has a newer point. Such a point is shown only on request.
    */
   is_minor?: true;
   /** Whether the folder's files were saved. */
@@ -96,9 +96,9 @@ export interface RestorePreview {
   id: string;
   folder: string;
   at: string;
-  /** How many saved files differ now. */
+  /** How many saved files now differ from their saved versions. */
   restore: number;
-  /** How many saved files are missing now. */
+  /** How many saved files no longer exist. */
   bring_back: number;
   remove: number;
   /** How many files will neither be restored nor removed. */

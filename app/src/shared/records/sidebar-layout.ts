@@ -24,12 +24,12 @@ export interface SidebarLayout {
   sections: SidebarSection[];
   main_sort: Sort;
   main_collapsed: boolean;
-  /** By agent id, the id of the agent's section. */
+  /** Maps the id of each agent to the id of its section. */
   placement: Record<string, unknown>;
-  /** By the id of a list, the ids of its agents in the order that the owner has set by hand. */
+  /** Maps the id of each list to the ids of its agents, in the order that the owner has set by hand. */
   order: Record<string, unknown>;
   pinned: unknown[];
-  /** By agent id, the name that the owner gave the agent in the sidebar. */
+  /** Maps the ids of agents to the names that the owner gave them in the sidebar. */
   aliases: Record<string, unknown>;
   group_by: Grouping;
   nest: boolean;
@@ -140,7 +140,10 @@ export function newSectionId(layout: SidebarLayout): string {
   return id === 'sec_' || sectionOf(layout, id) ? newSectionId(layout) : id;
 }
 
-/** Adds a section, whose name is `word` and a free number. Does nothing if there are too many, or one with this id. */
+/**
+ * Adds a section, whose name is `word` and a free number. Does nothing if there are too many sections, or if this id is
+ * taken.
+ */
 export function addSection(layout: SidebarLayout, id: string, word: string) {
   if (!hasRoomForSection(layout) || sectionOf(layout, id)) return;
   let number = layout.sections.length + 1;

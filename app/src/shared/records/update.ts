@@ -16,7 +16,7 @@ type UpdatePhase =
   /** the app wasn't started by a loader (for example from a checkout), so it can't be updated */
   | 'unsupported';
 
-/** The notes by language code. Each language has the same notes in the same order. */
+/** Maps language codes to the notes in that language. Each language has the same notes in the same order. */
 export type ReleaseNotes = Record<string, string[]>;
 
 export interface VersionNotes {

@@ -49,7 +49,10 @@ export interface WaitingQuestion extends FromAgent {
   choices?: unknown[];
   /** Details about the answers. `label` is the text of the answer in `choices`. */
   options?: { label?: string; description?: string; recommended?: boolean }[];
-  /** A team mission asks the question, maybe from another agent (`asking_agent_name`) than the conversation's. */
+  /**
+   * Whether a team mission asks the question. The agent that asks (`asking_agent_name`) may then not be the
+   * conversation's.
+   */
   team_mission?: boolean;
   asking_agent_name?: string;
   team_mission_input_request_id?: string;

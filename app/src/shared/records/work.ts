@@ -76,7 +76,7 @@ export interface WorkDifference {
 export type Discarded = 'recycled' | 'deleted';
 
 interface CanBeTakenBack {
-  /** Names the undo in `workUndoBack`, which takes it back. */
+  /** The id with which `workUndoBack` reverses this undo. */
   undo_id?: string;
 }
 
