@@ -39,7 +39,7 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
     sourcesContent: false,
     plugins: [asText(common), withEnglish, lateWords, lateModules(grounds), lateSheets(isLate, common)],
   });
-  // the bundler copies the page's first style sheet for every late file
+  // deletes the copies of the page's first style sheet that the bundler makes for every late file
   for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
   for (const [file, { entryPoint }] of Object.entries(metafile.outputs)) {
     if (!entryPoint?.endsWith('.json')) continue;
@@ -62,8 +62,8 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
 }
 
 /**
- * Returns a function `laterThan`. `laterThan(first)` returns a function that tells for a path whether that module loads
- * later than the module `first`, which has to be one of `entries`, and everything that `first` imports.
+ * Returns a function `laterThan`. After `const isLate = laterThan(first)`, `isLate(path)` tells whether a module loads
+ * later than `first` and all that it imports. `first` has to be one of `entries`.
  */
 export async function readFirstImports(entries, options) {
   const { metafile } = await bundle({

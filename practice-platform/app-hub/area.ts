@@ -58,7 +58,8 @@ export function open({ server, accounts, shared }: Ground) {
       proposals: [],
     };
     if (!tender.title) throw new Refusal(422, 'A tender needs a title.');
-    // `Date.parse` gives the beginning of the last day in UTC; in the owner's time zone that day may end later
+    // `Date.parse` returns the start of the last day in UTC. In some time zones that day ends 36 hours later, so 48 are
+    // allowed.
     if (tender.deadline && Date.parse(tender.deadline) < Date.now() - 48 * 3600_000)
       throw new Refusal(422, 'The deadline has already passed.');
     tenders.unshift(tender);

@@ -77,7 +77,7 @@ function notebook(id: string, title: string, folder_id: string | null, contents:
   };
 }
 
-/** Twenty-five sources about the same things, so that the map has many connections. */
+/** Twenty-five sources about the same things, so that the map of the notebook shows many connections. */
 function recipes(): Source[] {
   const breads = {
     Sourdough: 'White wheat from the Northside harvest.',

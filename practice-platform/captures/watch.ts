@@ -52,7 +52,7 @@ export function makeWatch() {
         watched.set(secret, [start, sent, sent.replaceAll('%20', '+')]);
       }
     },
-    /** For each secret that has arrived, a text that says where it was. */
+    /** A text for each secret that was found in what has arrived. The text names the place. */
     told: () => [...told],
     async lookThrough({ body, path }: Call) {
       const place = path.replace(/.*captures/, '');

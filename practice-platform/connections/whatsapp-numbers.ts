@@ -53,7 +53,7 @@ export function openWhatsAppNumbers() {
   const lists = new Map([['owner-dana', bakeryNumbers()]]);
   const numbersOf = (owner: string) => lists.get(owner) ?? [];
 
-  /** Adds a number in a business account of its own. */
+  /** Adds a number, in a new WhatsApp Business account. */
   function connect(owner: string) {
     const own = numbersOf(owner);
     const at = own.length + 1;

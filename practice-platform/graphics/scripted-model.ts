@@ -12,7 +12,10 @@ const angles = [
   ['Offer', 'Your second loaf is on us', 'הכיכר השנייה עלינו'],
 ] as const;
 
-/** As many concepts as requested, each with a headline in the right language and the shape for its placement. */
+/**
+ * Makes as many concepts as requested. The prompt for each image names a headline in the requested language and the
+ * format.
+ */
 export function conceptsFor(request: Record<string, unknown>) {
   const { count, language, target_ratio, target_direction } = request;
   return Array.from({ length: Number(count) || 1 }, (_, at) => {

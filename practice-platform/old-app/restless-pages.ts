@@ -90,7 +90,7 @@ export const restlessPages: Pages = {
     wrote('a booking');
     return { body: 'Booked' };
   },
-  // the server stores settings that arrive in a cookie
+  // the server stores a setting that it gets in a cookie, so even this GET request changes something
   'GET /restless/news': ({ headers, wrote }) => {
     if (headers.cookie?.includes('menu=folded')) wrote('a folded menu');
     return { type: 'application/json', body: '[]' };

@@ -146,7 +146,7 @@ export const writeAttempts: Pages = {
         new Worker('/static/stocktaking.js');
         addEventListener('load', () => setTimeout(count, 500));
       } else count();`),
-  // for `IdentityCredential.disconnect`: here the browser reads to which address it sends the request
+  // browsers read this file for `IdentityCredential.disconnect`: it names the address to which they send that request
   'open GET /.well-known/web-identity': ({ address }) => ({
     type: 'application/json',
     body: JSON.stringify({ provider_urls: [`${address}/roads/identity`] }),

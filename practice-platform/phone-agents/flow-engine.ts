@@ -71,7 +71,7 @@ export function takeTurn({ document, state, message, isFirst, rejection, save }:
   return goOn(document, next, exit, { from: from.id, save, say });
 }
 
-/** Goes on to the next question or the end. Carries out actions, and passes steps whose details are all known. */
+/** Goes on to the next question or the end. Carries out actions, and skips steps whose details are all known. */
 function goOn(
   document: FlowDocument,
   state: RunState,

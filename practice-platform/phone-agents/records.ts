@@ -127,7 +127,7 @@ export interface TurnResult {
   /** Id of the approved answer that was given. */
   topic?: string;
   receipt?: Receipt;
-  /** If the agent looked something up or did something for the caller: the result, and what it had asked for. */
+  /** The result of what the agent looked up or did for the caller. `service_input` is the request that led to it. */
   service?: unknown;
   service_input?: unknown;
 }

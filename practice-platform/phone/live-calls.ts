@@ -47,7 +47,10 @@ export function liveCallRoutes(ground: Ground): Routes {
   };
 }
 
-/** Makes a call's record from its conversation. Calls in the ready data have no other record. */
+/**
+ * Makes the record of a call from its conversation, for calls that exist from the start: only their conversations are
+ * stored.
+ */
 const earlierCall = (run: Run): WatchedCall => ({
   ...{
     id: run.id,

@@ -17,7 +17,10 @@ export const deliveries = {
   stalled: (bytes) => ({ headers: withLength(bytes), pieces: [firstHalf(bytes)], afterwards: 'stall' }),
   compressed: (bytes) => ({ headers: { 'content-encoding': 'gzip' }, body: gzipSync(bytes, { level: 0 }) }),
   redirected: () => ({ status: 302, headers: { location: '/api/desktop/releases/0.0.0/payload' } }),
-  /** The answer about the release names another path for the app's files, and another host for the installer. */
+  /**
+   * The download itself is normal, but `area.ts` names another path for the app's files and another host for the
+   * installer.
+   */
   foreign: (bytes) => ({ body: bytes }),
 } satisfies Record<string, (bytes: Buffer) => Reply>;
 

@@ -9,7 +9,7 @@ const USUAL_PAGE = 50;
 /** Answers that stay short in any account: what each agent is doing, workspaces, an agent's last 100 calls. */
 const SHORT_ANSWERS =
   /\/(agents\/operations|contracts\/(businesses|workspaces)|voice-flows\/profiles\/[^/]+\/history)$/;
-/** Lists that stay short wherever they stand, or are the same for everybody. */
+/** The names of lists that stay short in every answer, or that are the same for all owners. */
 const SHORT_LISTS =
   /^(allowed_ports|businesses|connectors|models|numbers|packs|plans|platforms|presets|senders|templates|turns|upgrade_offers|voices)$/;
 

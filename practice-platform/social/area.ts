@@ -565,7 +565,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       }
       throw new Error('No item is waiting for a version');
     },
-    /** Refuses the next piece of an upload, which then continues from this byte. */
+    /** Refuses the next piece of an upload. The app then has to continue from the byte with this number. */
     resumeNextAt: files.resumeNextAt,
     /** Path of the last complete upload, to compare its content. */
     uploaded: files.lastUpload,

@@ -16,7 +16,7 @@ export interface Employee {
   pay_type: string;
   hourly_rate_cents: number;
   currency: string;
-  /** By weekday; "0" is Monday. */
+  /** The working hours of each weekday, by its number. "0" is Monday. */
   schedule: Record<string, { start: string; end: string }>;
   site_id: string;
   status: string;

@@ -15,7 +15,9 @@ interface Asker {
   agentId: string;
   conversation: Conversation;
   runId: string;
-  /** Starts the conversation's next run and returns its id. */
+  /**
+   * Starts the conversation's next run and returns its id. If a run is still active, only returns the id of that run.
+   */
   goOn(script: Script): string;
 }
 

@@ -1,4 +1,5 @@
-// What the composer costs: a letter typed beside a long conversation, the window at rest, and the opening of an agent.
+// How much work the composer causes: for a letter typed beside a long conversation, while the window is at rest, and
+// when an agent is opened.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { readyConversations } from '../../practice-platform/index.ts';

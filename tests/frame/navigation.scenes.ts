@@ -3,7 +3,10 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { switchTo } from '../support/sidebar.ts';
 
-/** Opens the menu two frames later, since a page learns of a new size only with the next frame and closes its menus. */
+/**
+ * Opens the menu after two frames: the page learns of a new window size only with the next frame, and then closes its
+ * menus.
+ */
 async function openMenu({ page }: PracticeApp) {
   await page.evaluate(
     () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),

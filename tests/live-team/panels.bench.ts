@@ -1,4 +1,5 @@
-// The live team with much on it: dragging a card with task circles, polling beside other work, and a long thread.
+// The live team with a lot to show: how smoothly a card with task circles is dragged, whether the regular requests stay
+// on time while the page is busy, and how much the page does while a long thread is open.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import {

@@ -16,7 +16,10 @@ const keys = Array.from({ length: 247 }, (_, at) => 9 + at).filter((key) => !loc
 const isOurs = (combination: string) =>
   /^(ctrl\+25|(ctrl\+)?super\+25|alt\+(super\+)?70|ctrl\+shift\+65|(.*\+)?72)$/.test(combination);
 
-/** The window's shortcuts, which also work in a foreign page: keys with Ctrl or Super, with Shift as well, with Alt. */
+/**
+ * The keys of the window's shortcuts, which also work in a foreign page: `command` with Ctrl or Super, `shifted` with
+ * Shift as well, `alt` with Alt.
+ */
 const windowsKeys = {
   command: [10, 11, 45, 46, 51, 57, 59, 61, 87, 88, 106],
   shifted: [28, 41, 45, 59, 61, 106],

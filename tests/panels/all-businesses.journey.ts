@@ -74,7 +74,8 @@ test('another business’s approval is decided once on its line; its question is
   await expect.poll(() => order.getByRole('button', { name: 'Reject' }).isDisabled()).toBe(true);
   letGo();
   await app.text(badge).toBe('1');
-  // the platform still lists the item, as in an update that was read before the decision: it doesn't come back
+  // the platform still lists the item, as if the app had read the list before the decision: the window mustn't show it
+  // again
   platform.answer('GET /api/agents/businesses/waiting', { body: { waiting: before.waiting } });
   await beatsElsewhere(app);
   // the item keeps its place for a while, so that nothing else comes under the pointer

@@ -37,7 +37,7 @@ export async function beatsElsewhere({ platform }: PracticeApp, count = 1) {
   await until(`${count} beats over all businesses`, () => asked() >= enough);
 }
 
-/** Iris and Omar report to Ben, who has just delegated three tasks. */
+/** Makes Iris and Omar report to Ben, and makes Ben delegate three tasks. */
 export async function benDelegates({ qv2 }: PracticeApp) {
   for (const id of ['agent-iris', 'agent-omar']) await qv2.setAgentManager(id, 'agent-ben');
   await startChat(qv2, 'agent-ben', '#delegate 600');

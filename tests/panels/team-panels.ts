@@ -12,7 +12,7 @@ export const nodeOf = ({ page }: App, name: string) => page.locator(`.org-node[d
 export const chooseTab = ({ page }: App, name: string) =>
   page.locator('#workspace').getByRole('tab', { name }).click();
 
-/** Maya leads Ben, who leads Iris and the paused Omar. */
+/** Gives the team a third level: Maya leads Ben, who now leads Iris and Omar. Also pauses Omar. */
 export async function deepenTeam({ qv2 }: Pick<PracticeApp, 'qv2'>) {
   await qv2.setAgentManager('agent-iris', 'agent-ben');
   await qv2.setAgentManager('agent-omar', 'agent-ben');

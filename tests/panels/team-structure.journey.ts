@@ -55,7 +55,7 @@ test('an agent is moved by dragging and by keyboard; a refused move goes back an
   await nodeOf(app, 'ben').press('Enter');
   await app.text('#chat-title:visible').toBe('Ben');
 
-  // the owner is writing to Ben by now: no dialog takes the next keys
+  // the owner is already writing to Ben when the failure arrives: no dialog may take the keys that follow
   await page.locator('#input').fill('Dear');
   refuse();
   await app.text('.ns-toast.error').toContain('Team structure');

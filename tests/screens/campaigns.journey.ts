@@ -122,7 +122,7 @@ test('a new list that takes long is chosen without undoing what was written or c
   await goTo(app, 'Message');
   await savedDraft(app);
 
-  // the owner thinks better of leaving while the draft is being saved
+  // the owner decides to stay after all while the draft is still being saved
   const saveDraft = holdNext(app, 'PUT /api/audience/campaign-drafts/{id}');
   await name.fill('Spring fairs');
   await press(app, 'Close setup');

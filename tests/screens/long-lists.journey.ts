@@ -128,7 +128,7 @@ test('connections that the owner has scrolled past aren’t asked about before t
   const omar = inSight.locator('.conn-chip[aria-disabled=false]', { hasText: 'Omar' }).first();
   await omar.waitFor();
   const asked = () => platform.requests(grants).length;
-  // until no more requests come
+  // waits until no more requests come
   for (let before = 0; before < asked(); await page.waitForTimeout(500)) before = asked();
   const near = await rows.evaluateAll((all) => {
     const places = all.map((row) => row.getBoundingClientRect());

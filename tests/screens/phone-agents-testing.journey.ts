@@ -40,7 +40,8 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
   const [, lost, repeated] = platform.requests(TURN).map(({ body }) => body);
   expect(repeated).toEqual(lost);
 
-  // the first message had arrived although its answer was lost, which shows when another text is sent in its place
+  // the first message has arrived, but its answer is lost: the app notices that when the owner sends another text
+  // instead
   (await platform.area('voice-agents')).loseNextAnswer();
   await say('My name is Ada Lovelace');
   await box.getByRole('alert').waitFor();

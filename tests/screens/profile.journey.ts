@@ -186,7 +186,7 @@ test('a recipient is verified by the code that was sent, and removed', async () 
   const app = await sharedApp();
   const { platform } = app;
   const box = await openScreen(app, 'profile');
-  // the list is answered late, as it was before the code was sent
+  // the answer with the list arrives late, and is from before the code was sent
   const answer = holdNext(app, 'GET /api/email-verification/status', { body: { recipients: [] } });
   await openTab(app, 'recipients');
   await press(app, '+ Add an address');

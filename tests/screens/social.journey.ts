@@ -11,7 +11,7 @@ import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { switchTo } from '../support/sidebar.ts';
 
-/** For uploads, and for videos that have to start. */
+/** How long an upload may take, or a video until it starts. */
 const SLOW = { timeout: 60_000 };
 
 const clip = (name: string, seconds: number) =>

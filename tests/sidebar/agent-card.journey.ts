@@ -140,7 +140,7 @@ test('a conversation goes on in WhatsApp once the phone is proved, and the note 
   await page.getByRole('link', { name: 'Open WhatsApp' }).click();
   await expect.poll(computer.opened).toEqual([wa_link]);
 
-  // the owner writes on meanwhile: no dialog takes the next keys
+  // the owner goes on writing until the answer arrives: no dialog may take the keys that follow
   const letQuestionCome = holdNext(app, link, { body: { ok: false, needs: 'verify' } });
   await control.click();
   await page.locator('#input').fill('And the');

@@ -132,7 +132,10 @@ test('a refresh doesn’t interrupt typing a name, a menu or a drag, and its cha
   const { page, platform } = app;
   const refresh = await takeClock(app);
   const ben = agentRow(app, 'agent-ben');
-  /** Refreshes the list after changes to Ben and Omar. Ben's row would be rebuilt if nothing was going on in it. */
+  /**
+   * Changes Ben and Omar, then refreshes the list. Ben's row mustn't be rebuilt while the owner is doing something in
+   * it.
+   */
   async function refreshWith(role: string) {
     await app.qv2.updateAgent('agent-ben', { role });
     await app.qv2.updateAgent('agent-omar', { name: `Omar ${role}` });

@@ -14,7 +14,10 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 
-/** File names, with "/" between folders. A name that ends with "/" is an empty folder. */
+/**
+ * Maps the names of files to their contents. Names have "/" between folders, and a name that ends with "/" is an empty
+ * folder.
+ */
 export type FolderMap = Record<string, string | Uint8Array | { link: string }>;
 
 /** The real path of a new folder, which is removed when the test ends. */

@@ -3,7 +3,10 @@ import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs
 import { join } from 'node:path';
 import { makeFolder } from './folders.ts';
 
-/** Answers by the request's `op`; null for none. `repeat` sends the answer twice, and `id: null` one without an id. */
+/**
+ * Maps the `op` of a request to its answer, or to null if it gets none. `repeat` sends the answer twice, and `id: null`
+ * one without an id.
+ */
 type HelperAnswers = Record<string, Record<string, unknown> | null>;
 
 export function makePretendHelper() {

@@ -4,7 +4,9 @@ import { openSettings, saveConfig } from '../../app/src/settings/settings-record
 import { useShell, type Shell } from '../../app/src/shell/index.ts';
 import { practiceAccounts, type PracticePlatform } from '../../practice-platform/index.ts';
 
-/** Makes the shell the app's, and signs an owner of the platform in. Returns the profile's folder. */
+/**
+ * Makes the app's modules use this shell, and signs in the first owner of the platform. Returns the profile's folder.
+ */
 export function openSignedIn(shell: Shell, platform: PracticePlatform): string {
   const profile = shell.app.folder('profile');
   const { id, email } = practiceAccounts[0]!;

@@ -34,7 +34,7 @@ interface Wish {
   from?: string;
   /** Differences from the owner's settings, as JSON: `{"probe":false}` only follows links. */
   settings?: string;
-  /** Reports after so many minutes, even if the capture hasn't ended. */
+  /** Ends the walk and reports after this many minutes, even if the capture hasn't ended. */
   minutes?: string;
 }
 

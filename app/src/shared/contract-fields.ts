@@ -1,6 +1,9 @@
 // The fields that signers can fill in on a contract.
 
-/** The form of a field's answer, which decides its possible rules, and how it is checked and shown. */
+/**
+ * The kind of answer that a field gets. It decides which rules the field can have, and how the answer is checked and
+ * shown.
+ */
 export type Answer = 'text' | 'number' | 'date' | 'choice' | 'tick' | 'signature' | 'file';
 
 interface FieldFacts {

@@ -28,7 +28,10 @@ export interface DocumentContent {
   text?: string;
 }
 
-/** A document, or why there is none. "no_view": the window can't draw it, or, with a `reason`, it can't be read. */
+/**
+ * A document, or why there is none. "no_view": the window can't show this type of file or, if `reason` is set, can't
+ * read the file.
+ */
 export type DocumentBlocks =
   | ({ ok: true } & DocumentContent)
   | { ok: false; status: 'no_view'; reason?: string }

@@ -26,7 +26,10 @@ export function marked(thrown: unknown): Failure {
   return failure;
 }
 
-/** The message of anything thrown. `instanceof Error` is false for the crawler's errors, from another realm. */
+/**
+ * The message of anything thrown. Doesn't use `instanceof Error`, which is false for the crawler's errors: the crawler
+ * runs in a context of its own.
+ */
 export function messageOf(failure: unknown): string {
   const { message } = Object(failure) as { message?: unknown };
   return typeof message === 'string' ? message : String(failure);

@@ -1,4 +1,4 @@
-// Some servers treat a request as one of another method if a header says so.
+// Some servers treat a request as if it had another HTTP method, if one of these headers names that method.
 const HEADERS = /^x-(?:http-method(?:-override)?|method-override)$/i;
 
 /** The method that one of these headers names, if it is POST, PUT, PATCH or DELETE; else undefined. */

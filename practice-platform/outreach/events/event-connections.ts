@@ -1,4 +1,4 @@
-// Other systems send their events to a real address. A connection defines what each event leads to.
+// Other systems send events to the address of a connection. The connection defines what each event leads to.
 import { createHash, randomUUID, timingSafeEqual } from 'node:crypto';
 import { asText, Refusal, timeNow, type Call, type Reply, type Routes } from '../../server/routes.ts';
 import { addToList, found, joinContact } from '../contact-store.ts';

@@ -251,7 +251,7 @@ export function explore(audience: Audience, { query }: Call) {
     rows: shown,
     count: rows.length,
     next_offset: next < rows.length ? next : null,
-    // unchanged texts: escaping formulas is up to the app that saves the file
+    // texts that look like formulas aren't escaped here: the app has to do that when it saves the file
     ...(query.get('export_csv') === 'true' && { csv: Papa.unparse(shown) }),
   };
 }

@@ -146,7 +146,7 @@ export const outreach: Area = {
       async open(app) {
         await elsewhere(app, 'POST', `${BASE}/workflows/${(await workflow(app)).id}/approve`);
         await openFlow(app);
-        // the texts of the messages come late: that they weren't shown yet isn't somebody else's change
+        // the texts of the messages load late: when they appear, the app mustn't report a change by somebody else
         app.platform.answer(`GET ${BASE}/templates`, { delay: 500 });
       },
       change: changeStep,

@@ -38,7 +38,7 @@ export const requests = {
       agentId,
       filename,
       mime,
-      // a number is passed on as it is, since `new Uint8Array` would turn it into a file of zeros
+      // anything else is passed on unchanged: for a number, `new Uint8Array` would make a file of that many zeros
       buf instanceof ArrayBuffer ? new Uint8Array(buf) : buf,
       { forMessage: Boolean(options?.forMessage), ...(options?.uploadId && { uploadId: options.uploadId }) },
     ],

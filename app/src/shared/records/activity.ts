@@ -12,7 +12,7 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
   error?: string;
   /** Set if the app ended during the action, so that nobody knows whether it was done. */
   outcome_unknown?: true;
-  /** What a restore has done. */
+  /** What a restore has done, such as "3 put back, 1 removed". */
   detail?: string;
   counts?: RestoreCounts;
   session_id?: string;

@@ -94,7 +94,7 @@ export interface ConversationGroup {
   name: string;
 }
 
-/** The agents that can be reached on WhatsApp, by id: those with a truthy value in one of the two fields. */
+/** Tells which agents can be reached on WhatsApp: those whose id has a truthy value in `cloud` or `routed`. */
 export interface WhatsAppRouting {
   cloud?: Record<string, unknown>;
   routed?: Record<string, unknown>;

@@ -152,7 +152,7 @@ export interface AppInfo extends BuildView {
   checkout_host: string;
   /** Another domain of the platform's own website; empty if it has none. */
   second_site_domain: string;
-  /** The e-mail addresses of owners whose Business Brain is the platform-wide one. */
+  /** The e-mail addresses of owners who use the platform-wide Business Brain instead of one of their own. */
   shared_brain_identities: string[];
   /** Whether this build contains the page of the live team. */
   has_team_canvas: boolean;

@@ -137,7 +137,10 @@ export interface RestoreResult {
   changed_count: number;
   /** The programs in which restored files have to be closed without saving and opened anew; see `files-in-use.ts`. */
   open_anew?: InUse;
-  /** Restored programs that lack the rights that an administrator had given them, and that only one can give again. */
+  /**
+   * Restored programs that lack the rights that an administrator had given them. Only an administrator can give these
+   * rights again.
+   */
   lack_rights?: Uncovered;
   /** The id of the restore point by which this restore can be undone. */
   undo_point?: string;

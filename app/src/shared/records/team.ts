@@ -46,7 +46,10 @@ export interface TeamMessage {
   body: Record<string, unknown>;
   /** Whether earlier messages to the same agent are sent first. */
   waitsForEarlier: boolean;
-  /** Whether the message continues a conversation: that of message `after`, else `conversation`, else the newest. */
+  /**
+   * Whether the message continues a conversation: the one of the earlier message `after`, else the one with the id
+   * `conversation`, else the newest.
+   */
   continuesConversation: boolean;
   after: string;
   conversation: string;
