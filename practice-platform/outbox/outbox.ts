@@ -1,4 +1,5 @@
-// Mails to people outside, such as codes and invitations, which are only recorded. Areas send by `shared(openOutbox)`.
+// Records the mails to people outside, such as codes and invitations, and sends none of them. Areas record a mail with
+// `shared(openOutbox)`.
 import { timeNow } from '../server/routes.ts';
 
 export function openOutbox() {

@@ -1,4 +1,5 @@
-// Both searches over a thousand files, compared with Node's plain blocking calls, and the window's speed meanwhile.
+// How long both searches take over a thousand files, compared with Node's plain blocking calls, and how fast the window
+// reacts meanwhile.
 import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { findFiles } from '../../app/src/local-actions/executors/find-files.ts';

@@ -129,7 +129,7 @@ test('what a command changes where nothing was saved is told to the agent and th
     join(website, 'page.html'),
   ];
   expect((await outcome).result).toMatchObject({ exit_code: 0, not_undoable: { files, count: 4 } });
-  // a restore of another folder asks about these: the owner may have saved them while the command ran
+  // the owner may have saved the files outside the work folder while the command ran, so a restore asks about them
   const others = 'beside';
   expect(await app.qv2.workChanges('agent-maya', 'talk')).toMatchObject({
     files: [

@@ -83,7 +83,7 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
       name: 'requests per settle, the list of conversations open',
       unit: '',
       value: settleWithList.own.length + settleWithList.ofList.length,
-      // three more than usual: the read mark, the list and the groups, which the agent may have changed
+      // the open list adds three requests: the read mark, the list and the groups, which the agent may have changed
       mark: { atMost: 9 },
     },
   ];

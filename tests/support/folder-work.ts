@@ -76,7 +76,7 @@ interface Doing {
   to: string;
   text: string;
   present: Entry | undefined;
-  /** The first content of the folder, which the action `unpack` writes again. */
+  /** What the folder contained at the beginning. The action `unpack` writes parts of it again. */
   first: Tree;
   /** The name of the file within the folder. */
   rel: string;

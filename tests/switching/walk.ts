@@ -236,7 +236,10 @@ async function menuOf(page: Page, { menus, address }: RunningApplication): Promi
   );
 }
 
-/** The capture, once it has started, or else the reason why it can't, in the words of the bar above the application. */
+/**
+ * Returns the capture once it has started. If it can't start, returns the reason that the bar above the application
+ * gives.
+ */
 async function startedCapture(
   { platform }: Awaited<ReturnType<typeof startPracticeApp>>,
   bar: Page,

@@ -86,7 +86,9 @@ export interface ActionRequestView {
   extra: Record<string, unknown>;
 }
 
-/** The answer after the owner has granted or dismissed a request. `continuation`: the agent goes on by itself. */
+/**
+ * The answer after the owner has granted or dismissed a request. `continuation` is set if the agent goes on by itself.
+ */
 export interface RequestDecided {
   continuation?: { queued?: boolean; followup?: boolean; run_id?: string };
 }

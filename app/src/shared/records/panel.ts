@@ -185,7 +185,10 @@ export interface Flow extends Goal {
   steps?: FlowStep[];
 }
 
-/** What is sent of a new or changed entry. The platform gives a new one its id; a change sends the id separately. */
+/**
+ * The fields that the app sends for a new or changed entry. The platform gives a new entry its id. For a change, the id
+ * is sent separately.
+ */
 export type Written<Entry> = Omit<Entry, 'id'>;
 
 export type NewFlow = Written<Goal> & { steps?: Written<FlowStep>[] };
