@@ -376,11 +376,10 @@ const succeeds = (repository: string, step: Step) =>
     () => false,
   );
 
-/** Whether a branch, a tag or the like leads to a commit. */
+/** Whether a branch, a tag or the like leads to a commit. A stash doesn't count: it is soon gone. */
 export async function isHeld(repository: string, commit: string): Promise<boolean> {
-  return Boolean(
-    await gitIn(repository, ['for-each-ref', '--count=1', '--contains', commit]).catch(() => ''),
-  );
+  const asked = ['for-each-ref', '--count=2', '--format=%(refname)', '--contains', commit];
+  return lines(await gitIn(repository, asked).catch(() => '')).some((ref) => ref !== STASH);
 }
 
 /** Those of the commits to which no branch, tag or the like leads, also if they are gone. */

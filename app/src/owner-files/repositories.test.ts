@@ -110,6 +110,7 @@ test.each([
 
 test('what the owner committed since stays, on its branch', async () => {
   const { run, takePoint, restore } = await setUp();
+  run('git checkout -q feature; echo mine > a; git stash -q; git checkout -q main');
   const id = await takePoint();
   run(`git branch -q -D early; git ${COMMIT} "By the owner"
     git checkout -q --detach; git ${COMMIT} "Without a branch"; git checkout -q feature; git commit -q --amend -m Amended`);
