@@ -1,12 +1,13 @@
 /** What agents' programs have made, moved and deleted. */
-import { dirname, join, resolve } from 'node:path';
-import { lstat, readFile } from '../foundation/exact-names.ts';
+import { join } from 'node:path';
+import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { newestRows } from './activity-log.ts';
 import type { SurveyedFile, SurveyedLink } from './folder-survey.ts';
+import { gitFolderOf } from './git-history.ts';
 import {
   changesSince,
   isSameState,
@@ -163,10 +164,9 @@ export async function repositoriesOfAgents(
 
 /** When somebody last committed or checked something out where a `.git` file leads; 0 for a folder. */
 async function lastCommitBeside(place: string): Promise<number> {
-  const text = String(await readFile(place).catch(() => ''));
-  const elsewhere = /^gitdir: (.+)/.exec(text)?.[1];
-  const log = elsewhere && resolve(dirname(place), elsewhere, 'logs/HEAD');
-  return (log && (await unlessMissing(lstat(log)))?.mtimeMs) || 0;
+  const repository = await gitFolderOf(place);
+  if (repository === place) return 0;
+  return (await unlessMissing(lstat(join(repository, 'logs/HEAD'))))?.mtimeMs ?? 0;
 }
 
 /** Whether anything else than agents' writes has changed one of the files since the time `since`. */

@@ -1,5 +1,5 @@
 /** The git commands that restore branches, tags, notes, stashes and HEAD, and never lose a newer commit. */
-import { join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { gitIn } from './git.ts';
@@ -180,6 +180,13 @@ async function branchInRebase(repository: string): Promise<string> {
   const names = ['rebase-merge', 'rebase-apply'].map((place) => join(repository, place, 'head-name'));
   const [name = ''] = await Promise.all(names.map((file) => readFile(file).catch(() => '')));
   return String(name).trim();
+}
+
+/** Git's own folder for a working tree: `place` itself, or the folder that it names if it is a `.git` file. */
+export async function gitFolderOf(place: string): Promise<string> {
+  const text = String(await readFile(place).catch(() => ''));
+  const elsewhere = /^gitdir: (.+)/.exec(text)?.[1];
+  return elsewhere ? resolve(dirname(place), elsewhere) : place;
 }
 
 export async function isAtSameCommit(saved: string, present: string): Promise<boolean> {

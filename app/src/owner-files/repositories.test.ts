@@ -349,12 +349,15 @@ test('a repository that an agent made goes, and the owner is asked about others'
   expect([existsSync(at('own')), existsSync(at('site'))]).toEqual([false, false]);
 });
 
-test('a repository that an agent began anew is asked about once the owner has committed there', async () => {
+test.each([
+  `rm -rf .git; git init -q; git add a; git ${COMMIT} New`,
+  'git init -q --separate-git-dir moved.git',
+])('a repository is asked about once the owner has committed there after "%s"', async (command) => {
   const { folder, run, takePoint } = await setUp();
   const id = await takePoint();
   const who = { owner_id: talk.owner, conversation_id: talk.conversation };
   const end = await watchStep(folder, who, { id, at_ms: Date.now() });
-  run(`rm -rf .git; git init -q; git add a; git ${COMMIT} New`);
+  run(command);
   await end();
   const planned = async () => {
     const plan = await points.preview(id);

@@ -14,6 +14,7 @@ import { isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import {
   commitsOf,
   compareIndex,
+  gitFolderOf,
   headOf,
   isAtSameCommit,
   nameIn,
@@ -85,7 +86,9 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
     if (await isUntouched(repository, saved.point)) return { rel, differences: [] };
     if (!(await isAlive(repository))) {
       gone.push(rel);
-      const isBegunAnew = isGit(repository) && (await isThere(join(repository.present, CHECKOUT)));
+      // an agent may also have moved the repository and left a `.git` file that leads there
+      const place = isGit(repository) ? await gitFolderOf(repository.present) : '';
+      const isBegunAnew = Boolean(place) && (await isThere(join(place, CHECKOUT)));
       return { rel, differences: [{ ...whole, ...(isBegunAnew && { isBegunAnew }) }] };
     }
     Object.assign(repository, await knownSince(saved, repository));
@@ -160,8 +163,7 @@ export async function knownSince(
  */
 export async function bringBackDataOfTree({ point, folder }: Saved, rel: string) {
   const file = join(folder, rel);
-  const [, to = ''] = /^gitdir: (.+)/.exec(String(await readFile(file))) ?? [];
-  const data = resolve(dirname(file), to);
+  const data = await gitFolderOf(file);
   const trees = dirname(data);
   if (basename(trees) !== 'worktrees' || (await isThere(data))) return;
   // an agent may have put a link there, which would lead the copies elsewhere

@@ -10,6 +10,7 @@ import { besideJournal, isDatabase } from './databases.ts';
 import { keepFetchedCommits } from './fetched-commits.ts';
 import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
+import { gitFolderOf } from './git-history.ts';
 import { otherDifferences } from './links-and-folders.ts';
 import {
   markDeleted,
@@ -156,7 +157,7 @@ export async function planRestore(
     }: OwnersWork = deletedByOwner.has(rel)
       ? { yours: 'yes' }
       : begunAnew.has(rel)
-        ? await owners.inRepository(place)
+        ? await owners.inRepository(await gitFolderOf(place))
         : isOfCommits(point, rel)
           ? {}
           : await owners.of(place, saved, { isMarked: marked.has(rel), isGone: Boolean(inTheWay) });
