@@ -33,7 +33,7 @@ import type { Restorable } from './restorable.ts';
 import { planRestore } from './restore-plan.ts';
 import { compareBytes, liesBehindLink, versionMark } from './saved-file-state.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
-import { bringBackDataOfTree, isCheckout } from './repositories.ts';
+import { bringBackDataOfTree, isCheckout, keepingStorage } from './repositories.ts';
 import { sawWrite } from './step-watch.ts';
 import { restoredTogether } from './file-sets.ts';
 
@@ -196,7 +196,7 @@ export async function putBack(
   );
   for (const { rel } of besides.filter((other) => settings.has(other.rel)))
     await forEachFile([rel], async () => {
-      await bringBackFile(rel);
+      await keepingStorage(target, rel, () => bringBackFile(rel));
       if (basename(rel) === '.git') await bringBackDataOfTree(target, rel);
     });
   for (const difference of besides) {

@@ -147,14 +147,26 @@ release-… Second
 
 test('a branch whose name is taken comes back beside it, and the owner is on it again', async () => {
   const { run, takePoint, restore } = await setUp();
-  run(`git stash -q; git checkout -q feature`);
+  run(`git stash -q; git branch shop/prices; git checkout -q feature`);
   const id = await takePoint();
-  run(
-    `git checkout -q main; git branch -m feature feature/new; git commit -q --amend -m Other; git branch -D early`,
-  );
+  run(`git checkout -q main; git branch -m feature feature/new; git commit -q --amend -m Other; git branch -D early
+    git branch -m shop/prices shop`);
   await restore(id);
   const here = run('git symbolic-ref HEAD; git log -1 --format=%s; git rev-parse -q --verify early');
   expect(here).toMatch(/^refs\/heads\/feature-[0-9a-f]{7}\nFeature\n[0-9a-f]+\n$/);
+  expect(run('git branch --list "shop-*"')).toMatch(/^ +shop-prices-[0-9a-f]{7}\n$/);
+});
+
+test('git still finds what the owner has fetched since an agent let it fetch files only when needed', async () => {
+  const { run, takePoint, restore } = await setUp();
+  run('git config uploadpack.allowFilter true; git clone -q "file://$PWD" copy; git -C copy branch mine');
+  const id = await takePoint();
+  run(`git ${COMMIT} More; git -C copy fetch -q --filter=blob:none; git -C copy branch -q -D mine
+    echo 9.90 > price; git add price; git commit -q -m Price; git -C copy fetch -q`);
+  expect(await restore(id)).toContain('recreate copy/.git');
+  expect(run('git -C copy show origin/main:price; git -C copy rev-parse -q --verify mine')).toMatch(
+    /^9\.90\n/,
+  );
 });
 
 test("an owner's merge, settings, links and permissions since an agent's command stay", async () => {

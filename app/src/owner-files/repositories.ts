@@ -27,6 +27,7 @@ import { namesIn, openObjects, type ObjectStore } from './pack-index.ts';
 import { allPoints, isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
 import { lossesSince, movedByRestores } from './recorded-losses.ts';
 import { filesBelow, INDEX, PASSING, UNDER_WAY } from './repository-marks.ts';
+import { areSettingsBack, hasNewerBranches, settingsToKeep } from './storage-settings.ts';
 
 /** The `.git` folder of a repository or submodule, or that of another version control program. */
 export interface Repository extends TwoStates {
@@ -72,6 +73,8 @@ const MOST_AT_ONCE = 4;
 
 /** The file whose path stands for everything that is checked out, staged or being merged. */
 const CHECKOUT = 'HEAD';
+
+const SETTINGS = 'config';
 
 /**
  * How repositories differ from the restore point. Settings, hooks and the checkout are listed by their own paths, all
@@ -155,6 +158,19 @@ export async function knownSince(
     // after any other restore point, the owner may have made the commits that a restore has brought back
     ...(isOfUndo(point) && { isRestored: await movedByRestores(present, point.at_ms) }),
   };
+}
+
+/**
+ * Runs `bringBack`, which puts a file of a repository's settings back. Keeps those without which git couldn't read what has
+ * been committed or fetched since.
+ */
+export async function keepingStorage({ point, folder }: Saved, rel: string, bringBack: () => Promise<void>) {
+  const [present, saved] = [dirname(join(folder, rel)), dirname(savedCopy(point.id, rel))];
+  const isOfGit = basename(rel) === SETTINGS && point.history?.includes(join(dirname(rel), CHECKOUT));
+  const kept =
+    isOfGit && isTextName(present) && findProgram('git') ? await settingsToKeep({ saved, present }) : [];
+  await bringBack();
+  for (const setting of kept) await gitIn(present, ['config', '--file', join(present, SETTINGS), ...setting]);
 }
 
 /**
@@ -320,6 +336,8 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     if (!tree && (PASSING.test(file) || HISTORY.test(file) || UNDER_WAY.test(file))) continue;
     const state = await compare(repository, file);
     if (state === 'same') continue;
+    if (state === 'changed' && file === SETTINGS && canAsk(repository) && (await areSettingsBack(repository)))
+      continue;
     const does = state === 'missing' ? 'recreate' : 'replace';
     // where the `.git` file of a submodule was
     const isBegunAnew = !file && (await isThere(join(present, CHECKOUT)));
@@ -451,8 +469,15 @@ async function isMissed(
   const { present, saved, isDeleted } = repository;
   const branch = /^logs\/(refs\/(heads|remotes)\/.+)/.exec(file)?.[1];
   if (branch && isDeleted?.(branch) && !(await refs()).has(branch)) return false;
+  // git can't have a log of "shop/prices" beside a branch "shop"
+  if (branch && [...(await refs())].some((other) => branch.startsWith(`${other}/`))) return false;
+  // the "reftable" format has the logs and the branches in files of its own
+  const isElsewhere = /^(logs|reftable)\//.exec(file);
+  if (isElsewhere && canAsk(repository) && (await isThere(join(present, CHECKOUT))))
+    if ((isElsewhere[1] === 'logs') === (await hasNewerBranches(present))) return false;
   if (file === 'logs/refs/stash') return !canAsk(repository);
   if (file === 'shallow') return !canAsk(repository) || !(await hasEarlierCommits(repository));
+  if (file === 'objects/info/alternates') return leadsToObjects(repository, file);
   // if git works here, its own commands restore these
   if (/^(refs\/|packed-refs$)/.test(file)) return !canAsk(repository);
   if (file.startsWith('reftable/')) return !(await isThere(join(present, 'reftable/tables.list')));
@@ -488,6 +513,15 @@ export async function boundaryBack(repository: Repository): Promise<string | und
   return has.every((commit) => ends.includes(commit))
     ? undefined
     : ends.map((commit) => `${commit}\n`).join('');
+}
+
+/** Whether one of the folders still exists from which the repository borrowed objects. Git complains of missing ones. */
+async function leadsToObjects({ present, saved }: Repository, file: string): Promise<boolean> {
+  const folders = String(await readFile(join(saved, file)))
+    .split('\n')
+    .filter(Boolean);
+  const found = await Promise.all(folders.map((folder) => isThere(resolve(present, 'objects', folder))));
+  return found.includes(true);
 }
 
 /** Whether the commits that a shallow repository lacked have been fetched since. */
