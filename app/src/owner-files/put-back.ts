@@ -34,6 +34,7 @@ import { planRestore } from './restore-plan.ts';
 import { compareBytes, liesBehindLink, versionMark } from './saved-file-state.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { bringBackDataOfTree, isCheckout, keepingStorage } from './repositories.ts';
+import { followSparseCheckout } from './repository-back.ts';
 import { sawWrite } from './step-watch.ts';
 import { restoredTogether } from './file-sets.ts';
 
@@ -41,6 +42,9 @@ import { restoredTogether } from './file-sets.ts';
 const MOST_AT_ONCE = 3;
 /** How often the restore's changes are recorded. After a crash, unrecorded ones would count as the owner's work. */
 const NOTED_MS = 1000;
+
+/** Files that tell which part of a repository git checks out. */
+const SPARSE_CHECKOUT = /[/\\](config(\.worktree)?|info[/\\]sparse-checkout)$/;
 
 export type Begins = (folder: string, planned: FileChange[]) => void;
 
@@ -207,6 +211,11 @@ export async function putBack(
       done.came_back++;
       done.restored++;
     });
+  }
+  if ([...differs.keys()].some((rel) => SPARSE_CHECKOUT.test(rel))) {
+    const come = touched.flatMap(({ rel, was, now }) => (!was && now ? rel : []));
+    const gone = touched.flatMap(({ rel, was, now }) => (was && !now ? rel : []));
+    await followSparseCheckout(target, { come, gone }).catch(tell('a sparse checkout was not followed'));
   }
   await fewAtOnce(MOST_AT_ONCE, touched, async ({ rel, now }) => {
     if (now) await flushFile(join(folder, rel)).catch(tell(`${rel} may not outlast a power cut`));

@@ -169,6 +169,17 @@ test('git still finds what the owner has fetched since an agent let it fetch fil
   );
 });
 
+test('git notices changes to files again that an agent had it leave out', async () => {
+  const { folder, run, takePoint, restore } = await setUp();
+  fillFolder(folder, { 'shop/price': '9.90' });
+  run('git add shop; git commit -q -m Price');
+  const id = await takePoint();
+  run(`git sparse-checkout set docs; git ${COMMIT} "By the owner"`);
+  expect(await restore(id)).toContain('recreate shop/price');
+  fillFolder(folder, { 'shop/price': '10.90' });
+  expect(run('git status --short shop')).toBe(' M shop/price\n');
+});
+
 test("an owner's merge, settings, links and permissions since an agent's command stay", async () => {
   const { folder, run, takePoint } = await setUp();
   run(

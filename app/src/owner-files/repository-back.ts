@@ -3,6 +3,7 @@ import { basename, dirname, join, sep } from 'node:path';
 import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
 import { entriesOf, mkdir, readFile, rm } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
+import { pathBelow } from '../foundation/real-path.ts';
 import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
 import { isAtSameCommit, runSteps, stepsBack } from './git-history.ts';
@@ -100,6 +101,33 @@ async function bringBackParts(
   if (hasDropped) await forgetDropped(repository);
   if (failure) throw failure;
   return moved;
+}
+
+/**
+ * With `git sparse-checkout`, git leaves files out of the working tree and ignores changes to them. Ends that for files
+ * that a restore has brought back (`come`), and begins it again for those that it has removed (`gone`).
+ */
+export async function followSparseCheckout(saved: Saved, { come, gone }: { come: string[]; gone: string[] }) {
+  for (const repository of repositoriesIn(saved)) {
+    const { rel, present } = repository;
+    if (basename(rel) !== '.git' || !canAsk(repository) || !(await isThere(join(present, 'index')))) continue;
+    const namesOf = (files: string[]) =>
+      files.flatMap(
+        (file) => pathBelow(dirname(present), join(saved.folder, file)).replaceAll(sep, '/') || [],
+      );
+    const [had, has] = [await leftOut(repository.saved), await leftOut(present)];
+    for (const [option, names] of [
+      ['--no-skip-worktree', namesOf(come).filter((name) => has.get(name))],
+      ['--skip-worktree', namesOf(gone).filter((name) => had.get(name) && has.get(name) === false)],
+    ] as const)
+      if (names.length) await gitIn(present, ['update-index', option, '-z', '--stdin'], names.join('\0'));
+  }
+}
+
+/** Whether git leaves each tracked file out of the working tree. */
+async function leftOut(repository: string): Promise<Map<string, boolean>> {
+  const printed = await gitIn(repository, ['ls-files', '-v', '-z']).catch(() => '');
+  return new Map(printed.split('\0').map((line) => [line.slice(2), /^s/i.test(line)]));
 }
 
 /** Restores what was checked out, staged or being merged in a second working tree; `rel` is git's folder for it. */
