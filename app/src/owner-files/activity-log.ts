@@ -41,14 +41,17 @@ let log = openLineLog('', LARGEST_LOG);
 /** Undos run one after the other, so that a double click can't undo twice. */
 const turns = makeTurns<'undo'>();
 
-/** The log can be used at once. The promise is fulfilled when old backups are removed. */
+/**
+ * Opens the log. It can be used before the returned promise is fulfilled, which also waits until old backups are
+ * removed.
+ */
 export function openActivityLog(profileFolder: string) {
   log = openLineLog(join(profileFolder, 'activity-log.jsonl'), LARGEST_LOG);
   openBackups(profileFolder);
   return sweepBackups();
 }
 
-/** Adds a row to the log. Never rejects: if it can't be written, as on a full disk, only the console says so. */
+/** Adds a row to the log. Never rejects: if the row can't be written, as on a full disk, the error is only printed. */
 export function record(entry: ActivityEntry): Promise<ActivityRow> {
   return append(entry);
 }
@@ -126,7 +129,9 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
   });
 }
 
-/** Whether an action may have written its file. If the app was killed meanwhile, nobody knows. */
+/**
+ * Whether an action may have written its file. True if the app was killed meanwhile, since the outcome is unknown then.
+ */
 export const mayHaveWritten = ({
   status,
   outcome_unknown,

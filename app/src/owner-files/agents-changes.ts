@@ -82,7 +82,7 @@ export async function deletedByAgents(rels: string[], folder: string, since: num
  * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and
  * where no copy of it was kept. Removing such a file would destroy the only copy. With `restored`, the folder that a
  * restore is about to change, a copy counts only if this restore uses it: invoices that an agent sorted from the
- * downloads into this folder would otherwise be in neither.
+ * downloads into this folder would otherwise be in neither folder afterwards.
  */
 export async function movedFromUnsaved(
   since: number,
@@ -102,7 +102,8 @@ export async function movedFromUnsaved(
     const copy = copies.get(version);
     if (copy !== undefined && !(copy && (await isThere(copy)))) return true;
     if (copy !== undefined || moved.has(version)) return isNowhereElse(origins.get(version));
-    // the file may also come from a folder that nobody watched; some disks don't tell when a file was made
+    // an older file may have come from a folder that wasn't watched. Where a disk doesn't tell when files were made,
+    // none counts as older
     const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
     return isOlder;
   };
@@ -119,12 +120,21 @@ export async function unsavedVersions(since: number): Promise<(version: FileStat
 
 /** The versions of files that agents' programs have deleted or moved since the time `since`. */
 async function deletedVersions(since: number) {
-  /** By version, the path of the kept copy of a file that an agent's program deleted; empty if there is no copy. */
+  /**
+   * Maps the version of each file that an agent's program deleted to the path of its kept copy; empty if there is no
+   * copy.
+   */
   const copies = new Map<string, string>();
-  /** By version, where agents' programs deleted such a file, unless they had made it there themselves. */
+  /**
+   * Maps the version of each such file to the paths at which agents' programs deleted it, except files they had made
+   * there.
+   */
   const origins = new Map<string, string[]>();
   const created = new Set<string>();
-  /** The versions that agents made, by path, and those of them that agents have moved or deleted since. */
+  /**
+   * Maps paths to the versions that agents made there. `moved` has those versions that agents have moved or deleted
+   * since.
+   */
   const made = new Map<string, string>();
   const moved = new Set<string>();
   for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {
@@ -151,7 +161,10 @@ export async function repositoriesOfAgents(
   folder: string,
   since: number,
 ): Promise<(rel: string) => Promise<boolean>> {
-  /** By path, when a restore brought back the `.git` file. */
+  /**
+   * Maps each repository's path to the time when a restore brought back its `.git` file; `Infinity` if an agent made
+   * it.
+   */
   const made = new Map<string, number>();
   for (const step of await changesSince(since, () => true))
     for (const rel of step.beside ? [] : (step.repositories ?? []))

@@ -22,7 +22,7 @@ export function openBackups(profileFolder: string) {
   folder = join(profileFolder, 'backups');
 }
 
-/** Keeps a copy of the file; `{}` when there is none. If it throws, the file must not be overwritten. */
+/** Keeps a copy of the file. Returns `{}` if there is no file. If this throws, the file must not be overwritten. */
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
   const found = await unlessMissing(stat(path));
   if (!found?.isFile()) return {};

@@ -117,9 +117,9 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 }
 
 /**
- * The files that have to stay as they are in the folder because others stay. A page there may still show a picture that
- * was deleted in the copy, for example. Or the agent has moved lines from one file to another, and only the one without
- * them would be brought.
+ * The files that must stay as they are in the folder because some of the copy's changes aren't brought. A page in the
+ * folder may still show a picture that was deleted in the copy, for example. Or the agent has moved lines from one file
+ * to another, and only the file without them would be brought.
  */
 async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { copy, folder }: Bringing) {
   const keyOf = (rel: string, version: Version) => `${basename(rel)} ${version}`;
@@ -207,7 +207,7 @@ async function makeFoldersLike(copy: string, folder: string, rel: string) {
   await makeFoldersLike(copy, folder, dirname(rel));
   await mkdir(path, { mode: 0o700 });
   const { mode } = await stat(join(copy, rel));
-  // a folder that several people share passes its group on to new folders, which the copy's folders don't know
+  // a folder that several people share passes its group on to new folders. The copy's folders lack this setting
   const shared = (await stat(path)).mode & PASSES_GROUP_ON;
   await chmod(path, (mode & 0o7777) | shared).catch(() => {}); // fails on memory sticks, which have no modes
 }

@@ -30,11 +30,13 @@ export interface ChangedFile {
   rowIds: string[];
   /** A program changed the file too, so undoing the log's rows isn't enough. */
   byProgram: boolean;
-  /** The id of a restore point from before the first change, if it was a program's. */
+  /** The id of a restore point from before the first change, if a program made that change. */
   point?: string | undefined;
-  /** The state after the latest change: the digest of a write, or what a comparison of the folder found. */
+  /**
+   * The file's state after the latest change: a digest if an agent wrote the file, otherwise what a comparison found.
+   */
   left: string | FileState;
-  /** What all changes left, the latest too: a restore may bring back any of these versions. */
+  /** The file's state after each change, including the latest. A restore may bring back any of these versions. */
   versions: (string | FileState)[];
   /** The state before the latest change. */
   was: string | FileState;
@@ -57,7 +59,10 @@ export interface ChangedFile {
 }
 
 interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first' | 'versions'> {
-  /** An agent's write, by its id in the activity log; a program that an agent ran; or the owner's undo or restore. */
+  /**
+   * Who made the change: an agent, with the id of the write's row in the activity log; a program that an agent ran; or
+   * the owner, by an undo or a restore.
+   */
   by: { row: string } | 'program' | 'owner';
   /** Set if this change has undone all earlier changes of the conversation to the file. */
   undone?: boolean;
@@ -129,7 +134,7 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     .filter((file) => !isInClosedCopy(file.place) && !isSaved(file));
 }
 
-/** The changes to files that had this name before. Those that the agent itself had made aren't worth a row. */
+/** The changes to files that had this name before. Files that the agent itself had made aren't listed. */
 function allBeneath({ beneath }: ChangedFile): ChangedFile[] {
   if (!beneath) return [];
   const id = `${beneath.path}//${beneath.at}`;
@@ -138,14 +143,14 @@ function allBeneath({ beneath }: ChangedFile): ChangedFile[] {
 }
 
 /**
- * Returns a test: whether the owner has saved a file under another name because its own was taken, and hasn't undone
- * that.
+ * Returns a test: whether the owner has saved a file under another name because its own name was taken, and hasn't
+ * undone that.
  */
 async function savedBeside({ owner }: Whose): Promise<(file: ChangedFile) => boolean> {
   const isOwners = (step: Pick<StepChanges, 'owner_id' | 'conversation_id'>) =>
     step.owner_id === owner && step.conversation_id === undefined;
   const [first] = await changesSince(0, (step) => isOwners(step) && step.saved_beside !== undefined);
-  /** The files that were saved, by their new places. */
+  /** Maps the new path of each saved file to its old path and the time of the agent's change. */
   const saved = new Map<string, string>();
   for (const { folder, saved_beside, files } of first ? await changesSince(first.at, isOwners) : []) {
     const [name = '', at = 0, copy = `${name} ${at}`] = saved_beside ?? [];
@@ -261,7 +266,10 @@ async function isUntouched(
   return later ? later === digest : !ctimeMs || !changed;
 }
 
-/** Whether an agent had left the file as it is `now`, or for the agent's own writes as it is at present. */
+/**
+ * Whether an agent once left the file in the state `now`. An agent's own writes are compared with the present file
+ * instead, since only their digests are known.
+ */
 async function wasLeftSo({ versions, place }: ChangedFile, now: string | FileState): Promise<boolean> {
   const digest = versions.some((left) => typeof left === 'string') && (await sha256File(place));
   return versions.some((left) =>

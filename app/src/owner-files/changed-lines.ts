@@ -27,8 +27,8 @@ export async function changedFile(whose: Whose, id: string) {
 
 /**
  * If the owner wrote between the conversation's changes, the file is compared with the owner's version, and an undo
- * restores that one. The owner isn't asked if an agent has put the file back as it was before, by `git checkout` for
- * example: then the present version has nothing of the owner's later work.
+ * restores that one. If an agent has put the file back as it was before the conversation, by `git checkout` for
+ * example, the file isn't `doubtful`: it has nothing of the owner's later work.
  */
 export async function asOwnerHadIt(file: ChangedFile): Promise<ChangedFile> {
   const { owners, created } = file;

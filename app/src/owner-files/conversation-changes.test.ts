@@ -211,7 +211,7 @@ test('a colleague whose file an agent has edited can still write it when that is
   const { at } = await makePlace({ plan: 'old' });
   const own = async () => (await attributesOf([at('plan')])).get(at('plan'));
   await agentWrites(at('plan'), 'by Maya');
-  // as after an edit without root's rights: the file is the owner's own, and the colleague on its access list
+  // as after an edit without root's rights: the file belongs to the owner, and the colleague is on its access list
   const shared = { [ACCESS_LIST]: listWith({ accounts: [1005], groups: [] }, 0o644) };
   await giveAttributes(at('plan'), shared);
   if (!(await own())) return context.skip(); // not every disk supports access lists

@@ -28,7 +28,7 @@ export interface Coverage {
   history: SurveyedFile[];
   /** The files and repositories that don't fit into the copy, the largest first. */
   uncovered: UncoveredFile[];
-  /** Those of the uncovered files that can be copied one by one, which would take too long at once. */
+  /** The uncovered files that can still be copied one by one. Copying all of them at once would take too long. */
   rest: SurveyedFile[];
   /** The disk lets copies share blocks, so that copying is quick and takes no space. */
   shares: boolean;
@@ -54,8 +54,8 @@ interface Piece {
 const CACHE_MARK = 'CACHEDIR.TAG';
 
 /**
- * Decides which files fit into a copy. Small files come first, so that as many as possible fit, and those of caches
- * last: a compiler's may have more files than fit.
+ * Decides which files fit into a copy. Small files come first, so that as many as possible fit, and files of caches
+ * last: a compiler's cache may have more files than fit.
  */
 export async function coverage(found: FolderSurvey, storing: Storing): Promise<Coverage> {
   const pieceFor = pieceOf(found.files.map(({ rel }) => rel));
@@ -124,7 +124,9 @@ export async function spareRoom(folder: string, already = 0): Promise<number> {
   return (bavail * bsize + already) * SHARE_OF_FREE_SPACE;
 }
 
-/** How many more bytes copies may take, if earlier ones stay and the next one has room for its first files. */
+/**
+ * How many more bytes copies may take if all earlier copies stay and `MOST_WRITTEN` bytes are left for the next one.
+ */
 export async function roomForMore(folder: string, already: number): Promise<number> {
   return (await spareRoom(folder, already)) - already - MOST_WRITTEN;
 }

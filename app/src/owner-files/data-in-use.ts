@@ -16,7 +16,10 @@ import type { Restorable } from './restorable.ts';
 /** The first bytes of a disk image that may hold only the changes to another image, which it names. */
 const DISK_ON_ANOTHER = 'QFI\xfb';
 
-/** Marks settings and programs that name data on which the owner has worked since, and disk images that only fit it. */
+/**
+ * Marks settings and programs that name data on which the owner has worked since, and disk images that only hold
+ * changes to such data.
+ */
 export async function keepDataInUse(
   { point, folder }: Restorable,
   files: PlannedFile[],
@@ -44,7 +47,7 @@ export async function keepDataInUse(
   );
   for (const { file, present } of made.length + unfit.length ? beyond : [])
     if (await mayHaveText(present)) file.yours = 'maybe';
-  // one look through all files first, since these names are seldom in any
+  // searches all files at once first, because these names are rarely found
   const called = await namedAnew(namesOf(made), taken, folder);
   const namesBack = new Set(back.map(({ rel }) => basename(rel)));
   for (const { file, present, saved } of called.length || unfit.length ? taken : []) {

@@ -15,10 +15,12 @@ import { isOpenAnywhere } from '../foundation/programs-using-files.ts';
 
 const BEGINNING = 'SQLite format 3\0';
 const SMALLEST_PAGE = 512;
-/** The byte at which the list of tables begins, and its value if the whole list is on the first page. */
+/** The position of the byte where the list of tables begins, and its value if the whole list is on the first page. */
 const TABLES = 100;
 const SHORT_LIST = 13;
-/** The byte that tells how the database is changed, and what it is if changes go to a "-wal" file first. */
+/**
+ * The position of the byte that tells how the database is changed, and its value if changes go to a "-wal" file first.
+ */
 const WAY_OF_WRITING = 18;
 const WAL = 2;
 /** The ending of the journal to which programs may write new rows first. */

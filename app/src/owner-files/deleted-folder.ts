@@ -5,7 +5,7 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isSameDisk, mountedAt } from '../foundation/mounts.ts';
 import { realPath } from '../foundation/real-path.ts';
 
-/** By what a folder is recognised after it was renamed. */
+/** The facts by which a folder is recognised after it was renamed. */
 export interface FolderIdentity {
   /** The folder's real path. */
   folder: string;
@@ -23,9 +23,9 @@ export async function identityOf(folder: string): Promise<FolderIdentity> {
 }
 
 /**
- * Whether the folder's disk is away, or the encrypted folder closed. Another disk may be at the same path then, or an
- * empty folder: what is written there would be readable for everybody, and often the disk can't be mounted over it any
- * more.
+ * Whether the folder's disk isn't connected, or its encrypted folder is closed. Another disk or an empty folder may be
+ * at the same path then. Files written there would be readable for everybody, and often the disk could no longer be
+ * mounted there.
  */
 export const isDiskAway = ({ folder, folder_disk }: { folder: string; folder_disk?: string | undefined }) =>
   folder_disk !== undefined && !isSameDisk(mountedAt(folder), folder_disk);

@@ -13,7 +13,7 @@ import { besideJournal, isDatabase } from './databases.ts';
  */
 const MARK =
   /^(PG_VERSION|ibdata1|fs-type|aria_log_control|WiredTiger|KEYREGISTRY|__db\.001|log\.0\d{9}|iam(glass|chert|honey)|integrity\.\d+|duplicity-full\..+|.+\.aof\.manifest)$/;
-/** Names that other files have too. They only count if such a path lies beside them. */
+/** Names that other files have too. They only count if a path that matches `beside` is in the same folder. */
 const COMMON_MARKS = [
   { mark: /^CURRENT$/, beside: /^MANIFEST-\d+$/ },
   { mark: /^segments_\w+$/, beside: /^_\w+\.\w+$/ },
@@ -99,7 +99,9 @@ function isMark(rel: string, all: Iterable<string>): boolean {
 export const databaseBeside = (rel: string) =>
   besideJournal(rel) || (JOURNAL.test(rel) ? rel.replace(JOURNAL, '') : '');
 
-/** Like `fileSetOf`, but a file in no set gets its own path, or for a journal the path of its database. */
+/**
+ * Like `fileSetOf`, but for a file that is in no set returns its own path, and for a journal the path of its database.
+ */
 export function pieceOf(files: string[]): (rel: string) => string {
   const all = new Set(files);
   const belongsTo = fileSetOf(files);

@@ -52,10 +52,13 @@ export function makeFolder({ folders }: Checkpoint, path: string) {
   return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
 }
 
-/** Folders that are made accessible for a while: how many tasks need it now, and the mode to set afterwards. */
+/**
+ * Maps the paths of folders that are accessible for a while to the number of tasks that need this now, and to the mode
+ * to set afterwards.
+ */
 const opened = new Map<string, { users: number; mode: number }>();
 
-/** A folder's own mode, also while the folder is made accessible for a while. */
+/** A folder's own mode, even while another mode makes the folder accessible. */
 export const modeOf = (path: string, present: Pick<SurveyedFolder, 'mode'>) =>
   opened.get(path)?.mode ?? present.mode & MODE;
 

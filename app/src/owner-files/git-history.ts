@@ -77,7 +77,8 @@ export async function stepsBack({
     if (head.branch === name) head.branch = ref;
     const now = has.commits.get(ref);
     if (now === commit || ref === STASH) continue;
-    // undoes an earlier restore of this branch or tag: nobody has built on the commits that this had brought back
+    // undoes an earlier restore of this branch or tag: nobody has built on the commits that the earlier restore brought
+    // back
     if (now && isRestored(ref, commit, now)) {
       (ref === checkedOut.branch ? checkout : steps).push(['update-ref', ref, commit, now]);
       continue;

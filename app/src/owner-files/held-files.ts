@@ -16,7 +16,10 @@ import { makeTurns } from '../foundation/turns.ts';
 import { dropJournals, haveSameBytes, isDatabase, SHARED } from './databases.ts';
 import { pieceOf } from './file-sets.ts';
 
-/** How often deleted files are checked. After each copy a file is left alone for `REST` times as long as that took. */
+/**
+ * How often deleted files are checked. After each copy, a file isn't copied again for `REST` times as long as the copy
+ * took.
+ */
 const LOOK_MS = 5000;
 const REST = 20;
 const PIECE = 1024 * 1024;
@@ -26,13 +29,16 @@ const BESIDE = ['-wal', SHARED];
 
 interface OpenFile {
   place: string;
-  /** By ending: the file itself, whose ending is empty, and the files beside a database. */
+  /**
+   * Maps the ending of each part to the open part: the empty ending to the file itself, others to files beside a
+   * database.
+   */
   parts: Map<string, FileHandle>;
   /** Set once an agent has deleted the file. */
   deleted?: { copied: string; restsUntil: number };
 }
 
-/** The files that the app keeps open, by their second names. */
+/** Maps second names to the files that the app keeps open. */
 const openFiles = new Map<string, OpenFile>();
 const turns = makeTurns();
 let timer: NodeJS.Timeout | undefined;
@@ -40,17 +46,20 @@ let timer: NodeJS.Timeout | undefined;
 /** Files with second names, in a folder in which agents work. */
 interface HeldFiles {
   folder: string;
-  /** The second names, by the files' paths in the folder. */
+  /** Maps the files' paths in the folder to their second names. */
   held: ReadonlyMap<string, string>;
   /** All files of the folder, by their paths. */
   files: ReadonlyMap<string, unknown>;
-  /** Gets the times at which the files got their names: the system takes these for changes. */
+  /**
+   * Receives the times at which files got new names, because the system also records a new name as a change to the
+   * file.
+   */
   timesOfLinks: Set<number>;
 }
 
 /**
- * Gives a file the second name `path`. A database's journal gets one too: nothing would move its data any more. With
- * `isNamed` false the app only keeps the file open, as it does on another disk.
+ * Gives a file the second name `path`. A database's journal gets one too, because it may have data that the database
+ * lacks. With `isNamed` false the app only keeps the file open, as it does on another disk.
  */
 export async function hold(place: string, path: string, isNamed = true): Promise<boolean> {
   const endings = (await isDatabase(place)) ? ['', ...BESIDE] : [''];
@@ -131,15 +140,20 @@ export async function reconnectPrograms(
   return cutOff;
 }
 
-/** A file with a second name whose first name is gone or belongs to another file; also if that is only a journal's. */
+/**
+ * A file that still has its second name but whose first name is gone or belongs to another file. Also a database of
+ * which only the journal has lost its first name.
+ */
 interface Unnamed {
   rel: string;
   place: string;
   /** The second name. */
   path: string;
-  /** What has the first name now, as `versionOf` says. */
+  /** The result of `versionOf` for the file that has the first name now. */
   version: string | undefined;
-  /** The `fileId` of each part without its first name, by the part's ending, which is empty for the file itself. */
+  /**
+   * Maps the ending of each part that lost its first name to the part's `fileId`. The file itself has an empty ending.
+   */
   parts: Map<string, string>;
 }
 
@@ -192,7 +206,7 @@ async function giveNamesBack({ place, path, version, parts }: Unnamed): Promise<
   }
 }
 
-/** Closes the file if the app has it open, or its disk couldn't be removed. */
+/** Closes the file if the app has it open: until then, its disk can't be removed. */
 export async function close(path: string) {
   const { parts } = openFiles.get(path) ?? {};
   openFiles.delete(path);

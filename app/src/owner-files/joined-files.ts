@@ -4,7 +4,7 @@
  */
 import type { SurveyedFile } from './folder-survey.ts';
 
-/** For files with several names in the folder (hard links): the first name, by each of the others. */
+/** For files with several names in the folder (hard links): maps each further name to the first one. */
 export type FurtherNames = ReadonlyMap<string, string>;
 
 export function furtherNamesAmong(files: SurveyedFile[]): FurtherNames {

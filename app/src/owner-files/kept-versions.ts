@@ -1,4 +1,4 @@
-/** Copies of files from before an agent's program changes them, as far as a restore point doesn't have them. */
+/** Copies of files from before an agent's program changes them, if no restore point has these versions. */
 import { dirname, join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { mkdir } from '../foundation/exact-names.ts';

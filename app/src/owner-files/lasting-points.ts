@@ -28,7 +28,7 @@ const LEAST_FILES = 2000;
 
 /**
  * Deletes old restore points, also those that a crash left unfinished: the id tells a point's age. Keeps those into
- * which a program still writes: if an agent has replaced a shop's list of orders, nothing else has the later ones.
+ * which a program still writes: if an agent has replaced a shop's list of orders, nothing else has the later orders.
  */
 export async function removeOldPoints() {
   for (const id of await storedIds())
@@ -64,7 +64,7 @@ function byValue(points: CheckpointSummary[]): CheckpointSummary[] {
   return points.toSorted((a, b) => rankOf(a) - rankOf(b));
 }
 
-/** Those points for which there is room, the first in any case. */
+/** The points for which there is room. The first point is always included. */
 async function fitting(points: CheckpointSummary[]): Promise<CheckpointSummary[]> {
   if (!points.length) return [];
   let bytes = await spareRoom(

@@ -1,8 +1,8 @@
 /**
  * Saves the rest of a large folder while an agent's command already runs there: a restore point copies only as much at
  * once as the command can wait for. The files stay open until they are copied, so those that the command deletes or
- * replaces are saved too. Only what it overwrites before its turn isn't. Copies of files that it leaves alone are
- * deleted when it ends.
+ * replaces are saved too. Files that it overwrites before they are copied aren't saved. Copies of files that it leaves
+ * alone are deleted when it ends.
  */
 import type { FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -40,7 +40,7 @@ interface Saving {
   steps: number;
 }
 
-/** By the ids of restore points. */
+/** Maps the ids of restore points to the work of saving their remaining files. */
 const underway = new Map<string, Promise<Saving | undefined>>();
 const turns = makeTurns();
 /** How many more bytes may be copied in all, and how many are copied without being listed in a restore point. */

@@ -42,19 +42,21 @@ const MOST_POINTS = 3;
 interface SavedRefs {
   /** The id of a restore point with the repository; empty if none could be taken. */
   point: string;
-  /** What needs no further restore point: `point` has it, or the run's own commands made it. */
+  /** The lines that need no further restore point, because `point` has them or the run's own commands made them. */
   lines: Set<string>;
-  /** What the run's own commands made. */
+  /** The lines that the run's own commands made. */
   own: Set<string>;
   /** The owner's branches, tags and stashes as the run found them. A branch may have got commits of the run since. */
   owners: NamedCommits;
 }
 
-/** By the run's id and the repository's path. */
+/** The keys consist of a run's id and a repository's path. */
 const savedByRun = new Map<string, SavedRefs>();
-/** The branches, tags and stashes that restore points have, by the path of a repository's copy. */
+/** Maps the path of each repository's copy in a restore point to the branches, tags and stashes of the copy. */
 const savedByCopy = new Map<string, ReadonlySet<string>>();
-/** The last look at each repository, and the `timesOf` its files then. */
+/**
+ * Maps each repository's path to its branches, tags and stashes at the last look, and to the `timesOf` its files then.
+ */
 const looks = new Map<string, { refs: NamedCommits; times: string }>();
 
 /**

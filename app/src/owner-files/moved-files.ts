@@ -75,7 +75,8 @@ export async function keepMovedVersions(
   const taken = staying.length ? files.filter(({ does, yours }) => does !== 'recreate' && !yours) : [];
   const present = new Map(taken.map((file) => [join(folder, file.rel), file]));
   const placesOf = await sameContentAmong([...present.keys()], digestOf);
-  // `stays` adds to this list during the loop: if letters were numbered anew, each has the name of the next one
+  // `stays` adds to this list during the loop: the saved version of a marked file doesn't come back, so a file that has
+  // this content now must stay too
   for (const copy of staying) {
     for (const place of await placesOf(copy)) {
       const file = present.get(place)!;
@@ -152,7 +153,7 @@ export async function keepOnlyCopies(
   newer: ReadonlyMap<string, string>,
 ) {
   const versionsOf = versionsIn({ point, folder }, newer);
-  // a list that the owner has deleted may have been emptied before
+  // includes files that the owner has deleted: an agent may have moved lines out of them before
   const staying = files.filter(({ does, yours }) => does !== 'remove' && yours).map(versionsOf);
   const taken = () => files.filter(({ yours }) => !yours).map(versionsOf);
   for (const { file } of staying.length ? await withMovedLines(taken(), staying) : []) file.yours = 'maybe';
@@ -211,7 +212,7 @@ export function versionsIn({ point, folder }: Saved, newer: ReadonlyMap<string, 
   });
 }
 
-/** A file that can't come back under its name `rel`, since another has that by now. */
+/** A file that can't come back under its name `rel`, since another file has that name by now. */
 export interface Displaced {
   rel: string;
   copy: string;

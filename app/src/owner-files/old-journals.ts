@@ -13,7 +13,7 @@ import type { SurveyedFile } from './folder-survey.ts';
 import { heldFacts, isCopied } from './held-files.ts';
 
 export interface Journal {
-  /** As `journalId` says. */
+  /** The result of `journalId`. */
   id: string;
   /** The `fileId` of the database to which it belongs. */
   database: string;
@@ -48,9 +48,9 @@ interface Place {
 }
 
 /**
- * Deletes journals that lie beside another database than their own. The app still has both: programs may go on with
- * them. `earlierOf` returns a copy of a file from before the agent's command, if there is one. While a command
- * `isAtWork`, it may put back a database that it has only moved.
+ * Deletes journals that lie beside another database than their own, but only if the app still has the old database with
+ * its journal, since programs may go on using these. `earlierOf` returns a copy of a file from before the agent's
+ * command, if there is one. While a command `isAtWork`, it may put back a database that it has only moved.
  */
 export async function dropOldJournals(
   { folder, journals, held }: Place,

@@ -18,7 +18,10 @@ import { finderOf } from './find-texts.ts';
 import { kindOf, packingOf, unpackedFrom, type ReadableKind } from './packed-content.ts';
 import { laterCopy, pointHolding } from './point-store.ts';
 
-/** Shorter lines, such as a closing bracket, are in many files. They only count if a list has lost no other ones. */
+/**
+ * Shorter lines, such as a closing bracket, are in many files. They only count if a list has lost no lines of at least
+ * `SHORTEST` characters.
+ */
 const SHORTEST = 8;
 const SHORTEST_IN_LISTS = 3;
 /** A longer line counts as several: joining and comparing it would take too long at once. */
@@ -39,7 +42,10 @@ const MOST_IN_PACKED = 20;
 const FEWEST_MEASURED = 5;
 /** Some programs write all entries of a list into one line. */
 const NEXT_ENTRY = /(\},|>(?=<))/g;
-/** What separates the fields of a table's line, which may become cells of a spreadsheet, or a task's mark. */
+/**
+ * The characters that separate the fields of a table's line, or a task's mark from its text. An agent may have put the
+ * fields into cells of a spreadsheet.
+ */
 const BETWEEN_FIELDS = /[,;|"\t()[\]]/;
 /** How mail programs name the file of a letter: by a number, in a folder `new` or `cur`, or with this ending. */
 const LETTER = /(^|[\\/])(\d+|(new|cur)[\\/][^\\/]+|[^\\/]+\.emlx?)$/;
@@ -270,9 +276,9 @@ export async function withOnlyLetters<File extends TwoVersions>(
   taken: File[],
   back: TwoVersions[] = taken,
 ): Promise<File[]> {
-  /** The files that have a letter now, by the letter's id. */
+  /** Maps each letter's id to the files that have the letter now. */
   const holders = new Map<string, File[]>();
-  /** How many of the versions that come back have a letter, by its id. */
+  /** Maps each letter's id to the number of returning versions that have the letter. */
   const copies = new Map<string, number>();
   const own = await mailAmong(taken);
   for (const file of own.mail)
@@ -349,7 +355,7 @@ function idsOf(letters: string[]): string[] {
   });
 }
 
-/** The id of an appointment or a contact, and when it was last changed; 0 if it doesn't say so. */
+/** The id of an appointment or a contact, and when it was last changed; 0 if the text doesn't tell. */
 function entryIn(text: string) {
   const times = [...text.matchAll(CHANGED)].map(([, year, month, day, hour, minute]) =>
     Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hour), Number(minute)),
@@ -358,8 +364,9 @@ function entryIn(text: string) {
 }
 
 /**
- * Whether an entry has come by a synchronization: if it were taken back here, the next one would do the same elsewhere.
- * If the entry doesn't say when it was changed, its file's name tells, since such programs call the file by the id.
+ * Whether a synchronization has brought this entry: if it were removed here, the next synchronization would remove it
+ * elsewhere too. If the entry doesn't say when it was changed, its file's name tells, since such programs call the file
+ * by the id.
  */
 async function isFromElsewhere({ id, changed }: ReturnType<typeof entryIn>, path: string) {
   if (!changed) return id !== '' && basename(path).startsWith(id);

@@ -28,7 +28,7 @@ const NEED_ONE_NAME = new Set(
   'gzip gunzip bzip bunzip pbzip lbzip xz unxz lzma unlzma compress uncompress'.split(' '),
 );
 
-/** A line of a Python script, which packs files itself, by a module that is also called `gzip`. */
+/** An import in a Python script. Such a script doesn't run the program `gzip`, but uses a module of the same name. */
 const IMPORT = /^\s*(import|from) /m;
 
 /** Whether a command, or a script that it runs in the folder `cwd`, names such a program. */

@@ -25,7 +25,9 @@ type Present = Required<{ [fact in keyof Owned]: number }>;
 const MODE = 0o7777;
 const EXECUTE = 0o111;
 
-/** Whether nobody can read or write a file with this mode who couldn't with the `earlier` one. Others may run it. */
+/**
+ * Whether this mode lets nobody read or write a file who couldn't with the `earlier` one. Rights to run it don't count.
+ */
 export const showsNoMore = (mode: number, earlier: number) => (mode & ~EXECUTE & ~earlier) === 0;
 
 const isAnothers = ({ uid }: Owned, present: Present) => uid !== undefined && uid !== present.uid;
@@ -87,7 +89,10 @@ async function changeMode(path: string, mode: number) {
   if (((await lstat(path)).mode & MODE) !== mode) await chmod(path, mode);
 }
 
-/** Whether this account can give a file its old date. Computers in a network may call the same account otherwise. */
+/**
+ * Whether this account can give a file its old date. True on network disks, where the same account may have another
+ * number.
+ */
 export const mayDate = (path: string, { uid }: { uid: number }) =>
   [0, undefined, uid].includes(process.getuid?.()) || isOnNetwork(path);
 

@@ -65,7 +65,10 @@ export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsur
    * the file before the owner went on with it, or may not have been the one that deleted it.
    */
   earlier?: string;
-  /** The owner's program had the file open when an agent's began, and closed it before that one ended. */
+  /**
+   * The owner's program had the file open when an agent's program began, and closed it before the agent's program
+   * ended.
+   */
   wasClosed?: boolean;
 }
 
@@ -91,11 +94,11 @@ export interface OwnersChanges {
   ownMode(place: string, saved: string): Promise<number | undefined>;
   /** Whether a file had the content of one of these copies before agents or the owner's undo changed it. */
   hadContentOf(copies: string[], place: string): Promise<boolean>;
-  /** Files that agents' programs moved away, and that somebody else has deleted or moved since, by their old places. */
+  /** The old paths of files that agents' programs moved away and that somebody else has deleted or moved since. */
   goneAfterMove: ReadonlySet<string>;
   /** All files of which changes are recorded. */
   changed: string[];
-  /** Those that were deleted by the last of these changes. */
+  /** The files whose last recorded change was a deletion. */
   gone: string[];
   /** Files that agents' programs have replaced with hard links to equal files: see `joined-files.ts`. */
   joined: string[];
@@ -130,7 +133,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
   for (const step of steps) {
     const { folder: place, at, beside = false, files } = step;
-    /** Copies of what the program has moved elsewhere or deleted, by version. */
+    /** Maps the version of each file that the program moved or deleted to the path of a copy. */
     const copies = new Map(
       files.map(({ was, now, earlier }) => [was && !now ? versionOf(was) : '', earlier]),
     );
@@ -203,7 +206,10 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     facts.set(path, found);
     return found;
   }
-  /** A copy, or a file of which only the mode is needed, as it was at the latest look. */
+  /**
+   * The facts about a path from its latest look. They suffice for copies, and for files of which only the mode is
+   * needed.
+   */
   const knownOf = async (path: string) => (facts.has(path) ? facts.get(path) : lookAt(path));
 
   const inOrder = (place: string) => (changes.get(place) ?? []).sort((a, b) => a.at - b.at);
@@ -229,7 +235,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const known: Version[] = [saved ? { state, copy: saved } : { state }];
     const replaced: Version[] = [];
     const moved: string[] = [];
-    /** A copy of the file as it was when it was deleted. `isSure`: certainly by an agent. */
+    /** A copy of the file as it was when it was deleted. `isSure`: it was certainly an agent that deleted it. */
     let gone = { copy: '', isSure: false };
     const displaced = new Set<string>();
     let earlier = '';
@@ -291,7 +297,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       // if a program went on writing to the replaced file, the owner's latest work is there, not in the agent's file
       const yours = isGone || wasOpen ? undefined : before.yours;
       const itself = was.copy || before.copy;
-      // an agent may have written the whole file anew, so its version needn't have what the owner wrote
+      // an agent may have written the whole file anew, so its version may lack what the owner wrote
       const last = wasOpen ? itself || before.owners : before.owners || itself;
       const hadWork = (isGone && before.yours) || wasOpen;
       const deleted = hadWork ? (last ?? '') : before.deleted;
@@ -429,7 +435,7 @@ async function goneAfterMove(
   isMadeAnew: (place: string, move: Move) => boolean,
 ): Promise<Set<string>> {
   const moves = new Map<string, Move>();
-  /** The present places of files that agents' programs have moved, by their first places. */
+  /** Maps the first path of each file that agents' programs have moved to its present path. */
   const presentPlaces = new Map<string, string>();
   for (const step of steps) {
     const firstPlaces = new Map([...presentPlaces].map(([first, place]) => [place, first]));

@@ -99,7 +99,10 @@ async function copyAsFile(
   return written;
 }
 
-/** Moves a file to the recycle bin if it is too large for a backup. Returns whether it was. Throws without a bin. */
+/**
+ * Moves a file to the recycle bin if it is too large for a backup. Returns whether it was moved. Throws if there is no
+ * bin.
+ */
 async function recycleWhatNoBackupHolds(target: string): Promise<boolean> {
   const present = await unlessMissing(stat(target));
   if (!present?.isFile() || present.size <= LARGEST_BACKUP) return false;

@@ -82,7 +82,7 @@ const beginningOf = (path: string) =>
   );
 
 const gunzipped = (path: string): AsyncIterable<Buffer> =>
-  // a failure ends the unpacked stream too, so it is told there
+  // a failure also reaches whoever reads the unpacked stream, so it isn't handled here
   pipeline(readingStream(path, { highWaterMark: SMALL }), createGunzip({ chunkSize: SMALL }), () => {});
 
 async function* textsIn(path: string): AsyncGenerator<Buffer> {

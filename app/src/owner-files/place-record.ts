@@ -43,7 +43,9 @@ export interface PlaceRecord {
   places: Record<string, WorkPlace>;
   /** The folders that owners chose lately, the newest first. */
   recent: { owner: string; folder: string }[];
-  /** By the path of each private copy being made, the copied folder. The next start deletes what a crash has left. */
+  /**
+   * Maps the path of each private copy being made to the copied folder. The next start deletes what a crash has left.
+   */
   unfinished?: Record<string, string>;
 }
 

@@ -101,7 +101,7 @@ const records = makeTurns();
 
 const summaries = new Map<string, CheckpointSummary>();
 
-/** By the ids of restore points, whether agents have changed anything in the folder since; missing if unknown. */
+/** Maps restore points' ids to whether agents have changed anything in the folder since; missing if unknown. */
 const changed = new Map<string, boolean>();
 
 /** The ids of the restore points that running or waiting restores need. */

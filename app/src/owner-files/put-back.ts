@@ -117,7 +117,8 @@ export async function putBack(
         await sawWrite(join(folder, rel));
         const now = await stateNow(join(folder, rel));
         const mode = now && !ownModes.has(rel) ? (await lstat(join(folder, rel))).mode & 0o7777 : undefined;
-        // a file that only gets its old date back is noted too, or that would later count as a change by the owner
+        // a file that only gets its old date back is noted too. Otherwise the date would later count as a change by the
+        // owner
         if (differs.has(rel) ? was || now : !isSameState(was, now))
           touched.push({ rel, was, now, ...(mode !== undefined && { mode }) });
         if (differs.has(rel)) marked.push(rel);
@@ -183,7 +184,7 @@ export async function putBack(
       if (await isThere(copy + part)) await atomicCopy(copy + part, path + part);
   }
   const ofDatabases = new Set([...databases].flatMap((rel) => PARTS.map((part) => rel + part)));
-  /** Settings and hooks of repositories, which come back with these. */
+  /** Settings and hooks of repositories. They are restored together with their repositories. */
   const settings = new Set(point.history?.filter((rel) => !isCheckout(point, rel)));
   const needed: string[] = [];
   for (const rel of new Set([...point.manifest, ...newer.keys()])) {
@@ -237,7 +238,7 @@ export async function putBack(
     ),
     async (rel): Promise<[string, string]> => [rel, await markAt(folder, rel, Boolean(repositoryOf(rel)))],
   );
-  // a `.git` file only leads to commits elsewhere, so it can go again when the owner takes back this restore
+  // a `.git` file only leads to commits elsewhere, so it can be removed again when the owner undoes this restore
   const repositories = marked.filter((rel) => settings.has(rel) && repositoryOf(rel) === rel);
   if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories });
   const cameBack = touched.flatMap(({ rel, now }) => (now && differs.has(rel) ? rel : []));
@@ -366,7 +367,10 @@ async function restoreOpenFile(
   if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present));
 }
 
-/** Moves a file's present version to the recycle bin if the undo's restore point lacks it: too large, or just saved. */
+/**
+ * Moves a file's present version to the recycle bin if the undo's restore point lacks it, because the file was too
+ * large or has only just been saved.
+ */
 async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   const present = await unlessMissing(lstat(path));
   if (!present?.isFile()) return;

@@ -44,7 +44,10 @@ import { beforeStep } from './before-step.ts';
 import { PARTS } from './databases.ts';
 import { choose } from './work-places.ts';
 
-/** The ids of the owner's programs. The app sees no others, since looking at all of them takes most of the time. */
+/**
+ * The process ids of the owner's programs. In this test the app sees no other programs, since looking at all of them
+ * would take most of the time.
+ */
 const running = vi.hoisted(() => new Set<string>());
 vi.mock('node:fs', async (original) => {
   const real = await original<typeof import('node:fs')>();
@@ -149,7 +152,9 @@ async function tryOut(trial: Trial<Happens>) {
   const reader = await reading;
   let program = await takeProgram(dirname(folder));
 
-  /** The numbers of files that agents have put in place, with that of the journal which lay there already. */
+  /**
+   * Maps the inode number of each file that agents have put in a database's place to that of the journal already there.
+   */
   const swapped = new Map<number, number | undefined>();
   const numberOf = (name: string) => statSync(at(name), { throwIfNoEntry: false })?.ino;
   /** Whether the journal beside a database is still that of the one which had this place before. */
@@ -181,9 +186,11 @@ async function tryOut(trial: Trial<Happens>) {
   const { documents, places, lastChangedBy, leftByAgents, begin, judge, judgeDeleted } = openTexts(trial);
   /** Documents of which the owner has brought back the present content, and has written nothing since. */
   const restored = new Set<Document>();
-  /** What the owner's program keeps open, by name. */
+  /** Maps the names of the files that the owner's program keeps open to their documents. */
   const open = new Map<string, Document | undefined>();
-  /** The numbers of the files that the program has opened, as long as nobody has damaged them. */
+  /**
+   * Maps the names of the files that the program has opened to their inode numbers, as long as nobody has damaged them.
+   */
   const opened = new Map<string, number>();
   /** The modes that each file may have after a restore. */
   const modes = new Map<string, Set<number>>();
@@ -418,7 +425,7 @@ async function tryOut(trial: Trial<Happens>) {
       else if (content !== undefined && !leftByAgents.has(name + content)) begin(name, content);
     }
     for (const [name, document] of places) if (after[name] !== before[name]) restored.add(document);
-    // what isn't there now was the owner's decision
+    // what is missing now is missing by the owner's decision
     const isPresent = ({ newest }: Document) => Object.values(after).some((text) => contains(text, newest));
     documents.splice(0, documents.length, ...documents.filter(isPresent));
   }
@@ -441,7 +448,7 @@ async function tryOut(trial: Trial<Happens>) {
     const isDuring = stop !== undefined && how === 'also';
     // the README says what may be lost of the owner's work during a command
     if (isDuring && who === 'owner' && !(isOpen(file) && ['add', 'change'].includes(act))) continue;
-    // nothing can take apart what both write into a database at the same time
+    // nothing could tell apart what the owner and an agent write into a database at the same time
     if (isDuring && who === 'agent' && written.has(file) && !WITHOUT_WRITING.includes(act)) continue;
     if (isDuring && who === 'owner') written.add(file);
     if (!isDuring) {

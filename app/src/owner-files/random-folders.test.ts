@@ -46,7 +46,7 @@ type Agent = (typeof AGENTS)[number];
 type Who = 'owner' | Agent;
 type Happens = Event<Who>;
 
-/** File names that look alike in a text, or aren't valid text, by the words that the cases use instead. */
+/** Maps the words that the cases use to file names that look alike in a text or aren't valid text. */
 const REAL_NAMES: Record<string, string> = { composed: '\u00e9', decomposed: 'e\u0301', bytes: '\udce9' };
 const PLACES = 'a b A docs docs/a docs/c docs/in docs/in/d old old/a old/in Docs plans latest'.split(' ');
 const ODD_PLACES = ['composed', 'decomposed', 'bytes', 'docs/bytes', 'docs/composed', 'bytes/a'];
@@ -130,7 +130,10 @@ interface Happened {
   pairs: [string, string][];
 }
 
-/** By path, who has changed the file or what was copied from or to it. */
+/**
+ * Returns a function that tells who has changed the file at a path, or a file that was copied or moved to or from
+ * there.
+ */
 function touchedBy(happened: Happened[]): (path: string) => Set<Happened['who']> {
   const groups = new Map<string, Set<string>>();
   const groupOf = (path: string) => groups.get(path) ?? new Set([path]);
@@ -214,7 +217,7 @@ async function tryOut(trial: Trial<Happens>) {
         else if (isOwner) begin(path, text);
         document?.texts.add(text);
       }
-      // a new date alone doesn't make the agent's what the owner has brought from another agent's copy
+      // what the owner has brought from another agent's copy doesn't become this agent's work by a new date alone
       if (!isOwner && isFile(path) && text !== before.get(path)?.text) leftByAgents.add(path + text);
       if (isOwner) ownersTexts.add(text);
     }
@@ -366,7 +369,7 @@ async function tryOut(trial: Trial<Happens>) {
       if (!before.has(path) && isBeside(path, after)) continue;
       const hasFiles = (there: Tree) => [...there.keys()].some((other) => other.startsWith(`${path}/`));
       if (isFolder(now) && !wanted && hasFiles(after)) continue;
-      // a folder that had files comes back only with one of them, and goes with an agent's file
+      // a folder that had files only comes back together with one of them, and disappears together with an agent's file
       if (!now && isFolder(wanted) && (hasFiles(tree) || hasFiles(before))) continue;
       faults.push(touched.size ? "the agent's work stayed" : "the owner's file was changed");
       story.push(`${path} is ${shown(now)} instead of ${shown(wanted)}`);
@@ -408,7 +411,7 @@ async function tryOut(trial: Trial<Happens>) {
     noteApps(before, after);
     if (!isFolderThere) return point.id;
     if (saved.has(point.id)) judgeRestore(point, before, after);
-    // what was deleted before the point was taken may be back by an agent in it
+    // the restore point may hold something deleted that an agent had brought back before the point was taken
     judgeDeleted({ before: textsIn(before), after: textsIn(after) }, saved.get(point.id)?.since ?? Infinity);
     await judgeChanges(after);
     return point.id;

@@ -429,7 +429,8 @@ async function tryOut(trial: Trial<Happens>) {
       const found = stdout
         .split('\n')
         .filter((line) => line && !/^notice: |^(Checking|dangling)|must be run in a work tree/.test(line))
-        // an agent has deleted it, and a single file comes back without the working tree's `.git` file
+        // no fault if the repository was missing before: an agent had deleted it, and a single file comes back without
+        // the working tree's `.git` file
         .filter((line) => before.repositories.has(each) || !line.includes('not a git repository'));
       if (found.length) faults.push('the repository is damaged');
       story.push(...found);

@@ -339,7 +339,7 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     if (state === 'changed' && file === SETTINGS && canAsk(repository) && (await areSettingsBack(repository)))
       continue;
     const does = state === 'missing' ? 'recreate' : 'replace';
-    // where the `.git` file of a submodule was
+    // another repository may lie where the `.git` file of a submodule was
     const isBegunAnew = !file && (await isThere(join(present, CHECKOUT)));
     differences.push({ rel: join(rel, file), does, ...(isBegunAnew && { isBegunAnew }) });
   }

@@ -148,7 +148,7 @@ async function bringBackUnderWay(repository: Repository) {
   const { gone, come } = await underWay(repository);
   for (const file of gone) await copyBack(repository, file);
   for (const file of come) await discard(join(present, file));
-  // stays as it is after another merge: it then names the commit from before that one
+  // stays as it is after another merge, because it then names the commit from before that merge
   if (files.includes(EARLIER_HEAD) && (await isAtSameCommit(saved, present)))
     await copyBack(repository, EARLIER_HEAD);
 }
@@ -187,8 +187,8 @@ async function forgetDropped(repository: Repository) {
     if (kept.length < lines.length)
       await atomicWrite(join(present, file), kept.join(''), { overwrite: true });
   }
-  // makes the folders' objects that the index names again; git refuses during a merge with conflicts, and makes them
-  // when that ends
+  // makes missing objects of folders again, as the index lists them. During a merge with conflicts git refuses, but
+  // makes them when the merge ends
   await gitIn(present, ['write-tree', '--missing-ok']).catch(() => {});
 }
 

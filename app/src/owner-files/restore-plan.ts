@@ -130,7 +130,10 @@ export async function planRestore(
   const movedAway: string[] = [];
   const displaced: Displaced[] = [];
   const incomplete = new Set<string | undefined>();
-  /** Sets of which a program closed a file while an agent's ran. It may have gone on in new files without copies. */
+  /**
+   * Sets of inseparable files of which a program closed one while an agent's program ran. The first program may have
+   * gone on in new files, of which there are no copies.
+   */
   const closed = new Set<string | undefined>();
   const ownModes = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
@@ -221,8 +224,8 @@ export async function planRestore(
       isWanted(rel, newer.has(rel)) || (!isOptional && copy !== savedCopy(point.id, rel)),
   );
   await bringBeside(target, files, besideOthers, { newer, owners });
-  // Inseparable files all come back as the owner had them, or all as saved. For one that was only deleted while an
-  // agent's program ran, that is the same.
+  // Inseparable files all come back as the owner had them, or all as saved. For a file that was only deleted while an
+  // agent's program ran, both versions are the same.
   for (const { rel, does, yours } of files) {
     const fileSet = belongsTo(rel);
     const isAsSaved = yours === 'maybe' && does === 'recreate' && !closed.has(fileSet);

@@ -59,7 +59,7 @@ export interface HeldFile {
   wasClosed?: true;
 }
 
-/** Branches, tags and stashes that disappeared from a repository, and branches of which commits did. */
+/** Branches, tags and stashes that disappeared from a repository, and branches that lost commits. */
 export interface LostRefs {
   /** The repository's folder, which usually is called `.git`. */
   repository: string;
@@ -105,13 +105,14 @@ export interface StepChanges {
   lost_refs?: LostRefs;
   refs_back?: RestoredRefs;
   /**
-   * The owner has saved this file's earlier version under the free name `copy`, which older records lack: `name` is
-   * what it was called in the folder until an agent's change at this time, in milliseconds since 1970.
+   * Set if the owner has saved a file's earlier version under another name. `name` is the file's name in the folder
+   * until an agent changed it, `at` the time of that change in milliseconds since 1970, and `copy` the name of the
+   * saved version, which older records lack.
    */
   saved_beside?: [name: string, at: number, copy?: string];
   renewed?: Renewed[];
   files: FileChange[];
-  /** New repositories, by their folders. */
+  /** The folders of new repositories. */
   repositories?: string[];
   /** New and changed links, each with its target. */
   links?: [rel: string, target: string][];
@@ -162,7 +163,8 @@ export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
 
 /**
  * Returns a test: whether several files have this size and time, as when a command has corrected lists of one length.
- * The owner's program may then give one of them the name of another: it calls "log.1" "log.2" when it begins a new one.
+ * The owner's program may then give one of them the name of another: it renames "log.1" to "log.2", for example, when
+ * it begins a new log.
  */
 function likeOthers(files: FileChange[]): (state: NonNullable<FileState>) => boolean {
   const counts = new Map<string, number>();
@@ -210,8 +212,9 @@ export async function changeTimesSince(at: number): Promise<(place: string, ctim
 }
 
 /**
- * If a program has written to the file after an agent deleted it, `earlier` becomes the file itself, with all of that.
- * A file that still has another name was only moved: there an agent may have changed it, and nothing in it is lost.
+ * If a program has written to the file after an agent deleted it, sets `earlier` to the deleted file itself, which has
+ * that text too. A file that still has another name was only moved: nothing in it is lost, and an agent may have
+ * changed it there.
  */
 async function withLaterWork(change: FileChange, folder: string): Promise<FileChange> {
   const { rel, held } = change;
@@ -275,9 +278,9 @@ export async function statesOf(folder: string, files: SurveyedFile[]): Promise<M
 type SizeAndTime = Pick<NonNullable<FileState>, 'size' | 'mtimeMs'>;
 
 /**
- * Size and latest time of a file and its journal; an empty one doesn't count. Neither does a "-journal": it only has
- * what a change has replaced, and a program that an agent has cut off from its database goes on writing it beside the
- * new one.
+ * The size and latest time of a file and its journal together. An empty journal doesn't count, nor does a "-journal":
+ * it only has what a change has replaced, and a program that an agent has cut off from its database goes on writing it
+ * beside the new one.
  */
 function stateOfBoth({ size, mtimeMs }: SizeAndTime, journal?: SizeAndTime): FileState {
   if (!journal?.size) return { size, mtimeMs };

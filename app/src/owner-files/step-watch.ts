@@ -119,7 +119,7 @@ export async function watchStep(
   const visits = setInterval(() => {
     if (!visiting.isTaken([step])) void visiting.take([step, 'all'], () => lookForOthers(folder, step));
   }, VISIT_MS).unref();
-  // a command that ends at once is over before this is known
+  // waits a moment, since a command that ends at once would be over before it is known who works beside it
   await Promise.race([followOwners(folder, step).catch(console.error), pause(MOST_DELAYED_MS)]);
   step.ran.from = Date.now();
   const move = () => turns.take([folder], () => moveToBackground(folder, step)).catch(console.error);
@@ -256,7 +256,7 @@ export function watchOthers(folder: string): (repository: string) => Promise<boo
   };
 }
 
-/** Records what running programs have changed so far, those of all conversations if none is given. */
+/** Records what the running programs of a conversation have changed so far; without `conversation`, those of all. */
 export async function catchUp(conversation?: string) {
   await unfinishedSteps.clear();
   await copyDeleted();
@@ -586,7 +586,10 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     [...running].flatMap((step) => (step.isInBackground ? [] : { folder, step })),
   );
   const served = await writtenByServers(it, changes, commands);
-  /** Whether a command in the foreground may have made a change. It isn't recorded for those in the background then. */
+  /**
+   * Whether a command in the foreground may have made a change. If so, the change isn't recorded for those in the
+   * background.
+   */
   function isOfCommand({ rel }: FileChange): boolean {
     const place = join(it.folder, rel);
     const there = commands.flatMap(({ folder, step }) => (pathBelow(folder, place) ? step : []));

@@ -42,11 +42,13 @@ import { refusal } from './undoable-write.ts';
 
 const MODE = 0o7777;
 
-/** What takes back a part of an undo: a row of the activity log that can be undone too, or files of a restore point. */
+/**
+ * What can reverse a part of an undo: a row of the activity log, which can be undone too, or files of a restore point.
+ */
 type WayBack = { row: string } | { point: string; files: Set<string> };
 type Undone = WorkUndone & { ways?: WayBack[] };
 
-/** How the undos since the app's start can be taken back, by their ids. Later the activity log still offers it. */
+/** Maps the ids of undos since the app's start to what can reverse them. Later the activity log still offers that. */
 const waysBack = new Map<string, WayBack[]>();
 
 /**
@@ -196,7 +198,7 @@ async function hasNoPlaceElse({ place }: ChangedFile, changed: ChangedFile[]): P
     if (!homes.length) return false;
     let next = '';
     for (const home of homes) {
-      // it can come back there, or beside another file, or the owner has already brought it back
+      // the file can come back there, or beside another file, or the owner has already brought it back
       if (home.isBeneath || (await digestOf(home.place)) === (await digestOf(at))) return false;
       if (await isAsLeft(home)) next = home.place;
     }
@@ -252,7 +254,7 @@ async function takeBackLink(
 
 /**
  * Gives a file its former mode, unless the owner has closed the file to others or made it executable since. If an agent
- * has put a new file in the place of a colleague's, as `mv` does, that gets the former account and group too.
+ * has put a new file in the place of a colleague's, as `mv` does, the new file gets the former account and group too.
  */
 async function takeBackRights({ place, before }: ChangedFile, { owner, conversation }: Whose) {
   const earlier = before ? await unlessMissing(lstat(before)) : undefined;
@@ -349,7 +351,9 @@ const isDone = (work: Promise<void>) =>
     () => false,
   );
 
-/** Saves the earlier version under a free name, such as "prices (2).csv", since another file has its own by now. */
+/**
+ * Saves the earlier version under a free name, such as "prices (2).csv", since another file has the old name by now.
+ */
 async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose): Promise<Undone> {
   if (!existsSync(before)) return refusal('backup_gone');
   let count = 2;

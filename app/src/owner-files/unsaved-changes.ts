@@ -62,7 +62,7 @@ const options = {
   maxBuffer: MOST_BYTES,
 } as const;
 
-/** Until when each place isn't listed. */
+/** Maps places that aren't listed for a while to the time when that ends. */
 const pausedUntil = new Map<string, number>();
 const isPaused = (place: string) => performance.now() < (pausedUntil.get(place) ?? 0);
 

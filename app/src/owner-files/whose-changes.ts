@@ -1,6 +1,7 @@
 /**
- * Records what agents' programs have changed, and which of it may be somebody else's work: that of the owner, of other
- * accounts, or of servers that agents have started. A restore leaves that alone, or asks the owner about it.
+ * Records what agents' programs have changed, and which of these changes may be somebody else's work: that of the
+ * owner, of other accounts, or of servers that agents have started. A restore leaves such work alone, or asks the owner
+ * about it.
  */
 import { basename, dirname, join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
@@ -135,7 +136,7 @@ export async function noteFor(
         wasMoved: () => isOlderThan(beganAt, it.folder, changes),
       })));
   const saved = areOthersIn || !places.length ? 0 : await savedBeside(it.folder, places, before);
-  /** What the owner's programs may have changed, if any are there and it could be found out. */
+  /** The changes that the owner's programs may have made. Undefined if none has worked here, or if nothing tells. */
   const theirs =
     !isAnybodys && (areOthersIn || saved) ? await changedMeanwhile(it.folder, changes, step) : undefined;
   const beside = areOthersIn && !theirs;
@@ -160,7 +161,7 @@ export async function noteFor(
     if (now && (isMore || isSaved)) others.add(place);
   }
   if (!beside) for (const path of [...moved, ...served.shared]) others.add(path);
-  // nothing tells when a file was deleted, only when it was missed
+  // nothing tells when a file was deleted, only when its absence was noticed
   const isMissedLate = it.seenAt > inForegroundUntil + TIMER_LATE_MS;
   for (const { rel, now } of files)
     if (now ? (it.touchedAt.get(rel) ?? 0) > inForegroundUntil : isMissedLate)

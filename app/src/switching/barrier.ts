@@ -46,7 +46,8 @@ function judgeRequest(rule: BarrierRule, request: ElementRequest): RefusedReques
     isStaticResource,
     requestGuard: (judged: SealRequest) => requestGuard(judged, { filling: rule.filling }),
   };
-  // the browser asks a second time with the headers but without the body; everything else was checked the first time
+  // the browser reports each request a second time, with its headers but without its body; everything else was checked
+  // the first time
   const override = headers && methodOverride(headers);
   const decision = headers
     ? { allow: !override, reason: `method:${override?.toUpperCase()}`, contract: true }

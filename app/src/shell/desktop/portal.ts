@@ -16,7 +16,9 @@ type Values = Record<string, Value>;
 export type Portal = ReturnType<typeof openPortal>;
 
 export function openPortal(session: Promise<Bus | null>, title: string) {
-  /** Open requests by their token, which is the last part of a request's path. */
+  /**
+   * Maps the token of each open request, which is the last part of its path, to the function that receives the answer.
+   */
   const waiting = new Map<string, (results: Values) => void>();
   let listening: Promise<unknown> | undefined;
 

@@ -80,7 +80,7 @@ export async function setSmallestSize(display: Display, id: number, width: numbe
   display.X.ChangeProperty(0, id, normalHints, sizeHints, 32, values);
 }
 
-/** The states of hidden windows, which the window manager forgets. */
+/** The states of hidden windows by the windows' ids, kept here because the window manager forgets them. */
 const kept = new Map<number, number[]>();
 
 type State = keyof Display['atoms'];

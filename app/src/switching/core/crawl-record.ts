@@ -86,20 +86,29 @@ export interface CrawlRecord {
   templates: Record<string, number>;
   /** What is known about the views of each page. Views of a page differ only in the query of their address. */
   views?: {
-    /** By page, hashes of the titles, columns and fields that its views have shown. */
+    /** Maps each page to hashes of the titles, columns and fields that its views have shown. */
     looks: Record<string, string[]>;
-    /** By parameter (`parametersOf` in `queue.ts`), how many views looked like an earlier view of their page. */
+    /**
+     * Maps each parameter (`parametersOf` in `queue.ts`) to how many views with it looked like an earlier view of their
+     * page.
+     */
     alike?: Record<string, number>;
     /** Like `alike`, but counts only views that also led to no new page. */
     idle: Record<string, number>;
-    /** By page, how many views in a row showed nothing new. */
+    /** Maps each page to how many of its views in a row showed nothing new. */
     inRow?: Record<string, number>;
-    /** By page, hashes of the columns and fields that its views have shown, and how many views in a row added none. */
+    /**
+     * `makes` maps each page to hashes of the columns and fields that its views have shown, and `madeAlike` to how many
+     * views in a row added none.
+     */
     makes?: Record<string, string[]>;
     madeAlike?: Record<string, number>;
     /** The parameters that were seen in queries, with their values. */
     said?: Record<string, true>;
-    /** By parameter, the values that were seen, with a hash of the columns and fields of the first such page. */
+    /**
+     * Maps each parameter to the values that were seen, each with a hash of the columns and fields of the first such
+     * page.
+     */
     chosen?: Record<string, Record<string, string>>;
   };
   screenIds: Record<string, string>;
@@ -121,7 +130,7 @@ export interface CrawlRecord {
   updated_at?: number;
   last_error?: string;
   redirects?: Record<string, string>;
-  /** By page, the number of characters of its markup. */
+  /** Maps each page to the number of characters of its markup. */
   sizes?: Record<string, number>;
   readiness?: ReadinessReport | null;
   budgets?: Record<string, ScreenBudget>;
@@ -129,9 +138,11 @@ export interface CrawlRecord {
   scriptBytes?: number;
   /** The kinds of forms that were filled. Each kind is filled only once. */
   filledForms?: Record<string, { at: number; screen: string }>;
-  /** By address, why a page has failed once. After a second failure the page is skipped. */
+  /** Maps the address of each page that has failed once to the reason. After a second failure the page is skipped. */
   failures?: Record<string, string>;
-  /** By kind of page, how many pages have failed. Removed as soon as one page of the kind loads. */
+  /**
+   * Maps each kind of page to how many pages have failed. The entry is removed as soon as one page of the kind loads.
+   */
   failedKinds?: Record<string, number>;
   /**
    * For `named-records.ts`: pages whose path may contain a record's name, and how often two names had similar pages.
@@ -139,12 +150,14 @@ export interface CrawlRecord {
   named?: {
     pages: Record<string, { names: string[]; look: string }>;
     same: Record<string, number>;
-    /** By folder and by the columns and fields of its pages, how many pages there are. */
+    /**
+     * Maps each folder to the sets of columns and fields that its pages have, and each set to the number of such pages.
+     */
     ends?: Record<string, Record<string, number>>;
   };
   /** Messages that the owner hasn't read yet, as `recordOf` names them. They are never opened. */
   unread?: string[];
-  /** By folder, how many addresses in it were files instead of pages. */
+  /** Maps each folder to how many addresses in it were files instead of pages. */
   files?: Record<string, number>;
   /** The addresses of the first and the last page that loaded. */
   proven?: string[];
@@ -152,9 +165,15 @@ export interface CrawlRecord {
   restless?: string[];
   /** The kinds of pages that ask for a password although the owner is signed in. */
   passwordPages?: Record<string, true>;
-  /** By kind of page, up to three pages that link to it: a hash of the titles, and one of the columns and fields. */
+  /**
+   * Maps each kind of page to up to three pages that link to it, each with a hash of its titles and one of its columns
+   * and fields.
+   */
   ledFrom?: Record<string, string[][]>;
-  /** By kind of page, hashes of the columns and fields that were seen, and how many pages showed only known ones. */
+  /**
+   * Maps each kind of page to hashes of the columns and fields that were seen, and to how many pages showed only known
+   * ones.
+   */
   alike?: Record<string, { looks: string[]; times: number }>;
   /** How long the capture has run in milliseconds, without pauses. */
   walkedMs?: number;

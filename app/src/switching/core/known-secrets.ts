@@ -54,7 +54,7 @@ function endOfBeginning(secret: string): End | [] {
 const SHORTEST = 6;
 
 const known = new Set<string>();
-/** The ends of all known secrets by their first letters. */
+/** Maps the first letters of known secrets to functions that find where such a secret ends in a text. */
 const ends = new Map<string, End[]>();
 /** A quick first check whether a secret may begin with these letters. It rules out nearly all places of a text. */
 const mayBegin = new Uint8Array(1 << 16);

@@ -19,7 +19,7 @@ import type { Settling } from './settling.ts';
 import type { Look, Trying } from './trying.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
 
-/** What each control did when it was clicked, by the control's number. */
+/** Maps the numbers of clicked controls to what the controls did. */
 type Effects = Record<number, string>;
 
 interface ProbePass extends Pass {
@@ -28,7 +28,10 @@ interface ProbePass extends Pass {
   captures: number;
   /** The page must be restored before the next click: it has changed, or waits for a refused request. */
   isAway: boolean;
-  /** Whether a request was refused since the page was loaded. The page may then lack controls that it would have. */
+  /**
+   * Whether a request was refused since the page was loaded. The page may then lack controls that it would otherwise
+   * have.
+   */
   wasRefused: boolean;
   /** The addresses that the content frame has shown while the controls around it were clicked. */
   shownInside: Set<string>;

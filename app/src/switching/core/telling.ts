@@ -46,7 +46,7 @@ export function makeTelling(
       try {
         await telling.ask((signal) => client.updateCapture(now.captureId, told, signal));
       } catch (failure) {
-        // if the owner has deleted the capture on the platform, its end needn't be told
+        // if the owner has deleted the capture on the platform, the platform needn't be told that it has ended
         const isDeleted = (failure as PlatformFailure).status === 404;
         if (!isDeleted || status === 'running' || status === 'paused') {
           // the platform may have received "running" although the call failed: it must be told of the pause

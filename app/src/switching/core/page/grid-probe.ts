@@ -235,7 +235,7 @@ export function swGridProbe({ safety = {}, subAttr = '', stampAttr = '' }: GridP
     const inner = pagers.flatMap(({ pager: one }) =>
       one && one !== pager && deepContains(pager, one) ? one : [],
     );
-    /** Whether the control is disabled, or the link inside an entry: the entry itself looks active then. */
+    /** Whether a control is disabled, or contains a disabled link: an entry around such a link looks active itself. */
     const isOff = (element: Element) => turners.some((one) => deepContains(element, one) && inactive(one));
     const turning = turners.filter(
       (element) =>

@@ -10,7 +10,9 @@ const MOST_STEPS = 200;
 const PIECE = /\\(?:u\{[^}]*\}|p\{[^}]*\}|.)|\[(?:\\.|[^\]\\])*\]|[^]/y;
 const QUANTIFIER = /(?:[*+?]|\{\d+(?:,\d*)?\})?\??/y;
 
-/** If the last occurrence of a repeated piece is unfinished: the quantifier for the complete ones before it. */
+/**
+ * Returns the quantifier for the complete occurrences of a repeated piece, if its last occurrence is still unfinished.
+ */
 function timesBefore(quantifier: string): string {
   if (/^(?:[*+]|\{\d+,\})/.test(quantifier)) return '*';
   const [, least, most = least] = /^\{(\d+)(?:,(\d+))?/.exec(quantifier) ?? [];
