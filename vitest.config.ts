@@ -6,7 +6,10 @@ const maxWorkers = testWorkers();
 /** Journeys take longer if the practice platform answers late: see `practice-platform/server/shaken.ts`. */
 const patience = process.env.QV_SHAKEN ? 3 : 1;
 
-/** The walks take minutes each. Begun last, they would keep one worker busy and the others waiting. */
+/**
+ * The walks take minutes each, so they begin first. If they began last, one worker would run them while the others
+ * wait.
+ */
 class WalksFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const sorted = await super.sort(files);

@@ -4,7 +4,7 @@ import { businessOfWork } from '../platform/business-scope.ts';
 import { api } from '../platform/client.ts';
 
 const MOST_LISTS = 50;
-/** The ids of each list's entries, by the list's path and business. The list that was read last comes last. */
+/** Maps each list's business and path to the ids of its entries. The list that was read last comes last. */
 const listed = new Map<string, Set<unknown>>();
 
 const keyOf = (path: string) => `${businessOfWork()} ${path.split('?', 1)[0]}`;

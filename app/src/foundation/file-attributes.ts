@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import { onDisk } from './exact-names.ts';
 import { findProgram } from './find-program.ts';
 
-/** The values in hexadecimal, by the attributes' names. */
+/** Maps the attributes' names to their values in hexadecimal. */
 export type Attributes = Record<string, string>;
 
 /** The number of the system call `setxattr`. Reading, listing and removing have that number plus 3, 6 and 9. */
@@ -131,7 +131,9 @@ export const holdsAttributes = (present: Attributes = {}, saved: Attributes = {}
   Object.entries(saved).every(([name, value]) => present[name] === value) &&
   Object.keys(present).every((name) => name in saved || name.startsWith('user.'));
 
-/** The attributes by path, only for files and folders that have any. Empty if attributes can't be read here. */
+/**
+ * Maps the paths of files and folders to their attributes, if they have any. Empty if attributes can't be read here.
+ */
 export async function attributesOf(paths: string[]): Promise<Map<string, Attributes>> {
   const byName = new Map(paths.map((path) => [inHex(path), path]));
   const found = new Map<string, Attributes>();

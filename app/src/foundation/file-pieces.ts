@@ -2,7 +2,10 @@
 import { readingStream, readSmallFile, stat } from './exact-names.ts';
 import { sha256File, SMALL } from './file-digest.ts';
 
-/** How much is read in all. Of a file that is larger itself only the end is read, where most programs add new text. */
+/**
+ * How much is read of all files together. Of a single file that is larger, only the end is read, where most programs
+ * add new text.
+ */
 const MOST_READ = 256 * 1024 ** 2;
 
 /** The paths of a file and of a copy of its earlier or next version; empty if there is none. */
@@ -39,7 +42,7 @@ export async function withinReach<File extends TwoVersions>(files: File[]) {
   return { near, beyond };
 }
 
-/** Whether the present version is the other one with more text at its end, if any. */
+/** Whether the present version is the same as the saved one, or only has more text at its end. */
 export const hasOnlyGrown = async ({ present, saved }: TwoVersions) =>
   (await sha256File(present, await sizeOf(saved))) === (await sha256File(saved));
 

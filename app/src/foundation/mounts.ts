@@ -12,7 +12,10 @@ const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?
 /** Disks that may not note when a file changed, only the time that programs can set. `fuseblk` can also be NTFS. */
 const WITHOUT_CHANGE_TIMES = /^(vfat|msdos|exfat|fuse(blk|\.\w*fat.*))$/;
 
-/** Folders on other computers that may not note it either. Reading all files to find changes would take too long. */
+/**
+ * Folders on other computers that may not note such a time either. Reading all files to find changes would take too
+ * long.
+ */
 const FAR_WITHOUT_CHANGE_TIMES =
   /^fuse(\.(sshfs|rclone|gvfsd-fuse|curlftpfs|gcsfuse|google-drive-ocamlfuse))?$/;
 
@@ -42,7 +45,9 @@ interface Mount {
 /** The mounts by their paths, "" for the root. `ofDisk` lists all mounts of the same disk. */
 type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mount[] }>;
 
-/** The mounts that programs see, by their mount namespace; "" is this process's own. */
+/**
+ * Maps mount namespaces to the mounts that programs in them see. The key "" stands for this process's own namespace.
+ */
 const known = new Map<string, { at: number; mounts: MountTable }>();
 
 /** All paths of the same file. Only to compare, never to open: another disk may be mounted over one of them. */
@@ -74,7 +79,7 @@ export function mountedAt(real: string): string {
   return place && named(place, mounts.get(place)?.ofDisk[0]);
 }
 
-/** Compares two texts of `mountedAt`. The system may not always know a disk's number. */
+/** Compares two results of `mountedAt`. The system may not always know a disk's number. */
 export function isSameDisk(a: string, b: string): boolean {
   const [[place, number], [otherPlace, otherNumber]] = [a.split('\0'), b.split('\0')];
   return place === otherPlace && (!number || !otherNumber || number === otherNumber);

@@ -27,7 +27,7 @@ while (my $name = <STDIN>) {
   print $name, "\\n" if $is_refused and $! == 11 || $! == 13 && is_at_work((stat $file)[4]);
 }`;
 
-/** Those of `files` into which some program may be writing. Empty on other systems than Linux. */
+/** The `files` into which some program may be writing. Empty on other systems than Linux. */
 export async function openForWriting(files: string[]): Promise<Set<string>> {
   const perl = files.length && process.platform === 'linux' ? systemsPerl() : undefined;
   if (!perl) return new Set();

@@ -17,7 +17,7 @@ interface Written {
 export const isShared = ({ uid, mode }: { uid: number; mode: number }) =>
   uid !== process.getuid?.() || (mode & (GROUP_WRITES | ANYBODY_WRITES)) > 0;
 
-/** Those of the files that programs of other accounts may have open for writing. Empty on other systems than Linux. */
+/** The `files` that programs of other accounts may have open for writing. Empty on other systems than Linux. */
 export async function openToOthers(files: string[]): Promise<string[]> {
   const open = await openForWriting(files);
   const own = open.size ? await holdersOf(open) : new Map();

@@ -40,7 +40,7 @@ interface OpenFile {
   path: string;
   /** The system's details on the open file, such as its flags. */
   facts(): string;
-  /** Which file this is, as `fileId` says. Missing for a file that is open only in memory or as a disk. */
+  /** The result of `fileId` for this file. Missing for a file that is open only in memory or as a disk. */
   id?(): string;
 }
 
@@ -56,8 +56,8 @@ export interface Holder {
 }
 
 /**
- * The places of files that were deleted since, by `fileId`. The system only tells by which name they were deleted, and
- * somebody may have renamed them before, as when a log is packed.
+ * Maps the `fileId` of deleted files to the places where they were. The system only tells by which name they were
+ * deleted, and somebody may have renamed them before, as when a log is packed.
  */
 export type FormerPlaces = ReadonlyMap<string, string>;
 
@@ -75,7 +75,7 @@ export async function holdersOf(
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
 }
 
-/** Those of the files that programs of this account change through their memory. */
+/** The `files` that programs of this account change through their memory. */
 export async function mappedAmong(files: string[]): Promise<string[]> {
   // asking the system about each of thousands of files takes longer than the search itself
   const wanted = files.length > MOST_ASKED ? new Set(files) : await openForWriting(files);
@@ -275,7 +275,7 @@ interface Traces {
   watches: string[];
 }
 
-/** Programs of the owner by process id, noted while they run: the system forgets programs that have ended. */
+/** Maps process ids to programs of the owner, noted while they run: the system forgets programs that have ended. */
 export type ProgramsSeen = Map<string, Traces>;
 
 /**
@@ -297,8 +297,8 @@ export async function seePrograms(
 }
 
 /**
- * Those of `files` that an editor may have saved: a program in `seen` was started with the file, and has saved
- * something since `before`.
+ * The `files` that an editor may have saved: a program in `seen` was started with the file, and has saved something
+ * since `before`.
  */
 export const savedByEditors = (files: string[], seen: ProgramsSeen, before: WrittenSoFar): string[] =>
   files.filter((file) =>
@@ -308,8 +308,8 @@ export const savedByEditors = (files: string[], seen: ProgramsSeen, before: Writ
   );
 
 /**
- * The running programs of the owner that were started with one of the files, by file. They may have read its text and
- * keep it without having the file open.
+ * Maps files to the running programs of the owner that were started with them. Such a program may have read the file's
+ * text and keep it without having the file open.
  */
 export async function startedWith(files: string[]): Promise<Map<string, string[]>> {
   const wanted = new Set(files);
@@ -378,7 +378,7 @@ async function isUsedByAgents(folder: string, isWanted: (pid: string) => boolean
   return false;
 }
 
-/** The system's counters of what each process has written, by process id. Only for comparing. */
+/** Maps process ids to the system's counters of what each process has written. Only for comparing. */
 export type WrittenSoFar = Map<string, string>;
 
 export async function writtenSoFar(): Promise<WrittenSoFar> {
@@ -410,7 +410,9 @@ const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)
 /** How many bytes a program has written to disks by then; 0 where the system doesn't tell. */
 export const bytesSaved = (written = '') => Number(/write_bytes: (\d+)/.exec(written)?.[1] ?? 0);
 
-/** Whether a program has written to a disk between two such texts. The first is missing if it started later. */
+/**
+ * Whether a program has written to a disk between two results of `writtenBy`. The first is missing if it started later.
+ */
 export const hasSaved = (earlier: string | undefined, now: string) => bytesOf(earlier) !== bytesOf(now);
 
 /** A text that is the same for all processes of an app that were started together. */
@@ -488,7 +490,7 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
 
 /** How a program uses a folder. */
 export interface FolderUse {
-  /** It works there or has a file open there, and doesn't only watch the folder. */
+  /** The program works in the folder or has a file open there, and doesn't only watch the folder. */
   isThere: boolean;
   isWatching: boolean;
   /** The terminal in which somebody must type before the program does anything; empty if it has other input too. */
@@ -512,8 +514,8 @@ function useOf(
 }
 
 /**
- * Those of the programs in `seen` that use the folder, or watch one of the places in `watched`, and how. If a program
- * watches, all processes of its app are included: an editor often watches in one and saves in another.
+ * The programs in `seen` that use the folder, or watch one of the places in `watched`, and how. If a program watches,
+ * all processes of its app are included: an editor often watches in one and saves in another.
  */
 export async function usersOf(
   folder: string,

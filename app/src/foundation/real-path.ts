@@ -61,8 +61,8 @@ export function isRealPath(path: string): boolean {
 }
 
 /**
- * Whether `path` is `folder` or lies below it, after following links. Generous: ignores letter case and knows folders
- * that are mounted twice. For rules that forbid or ask.
+ * Whether `path` is `folder` or lies below it, after following links. For rules that forbid or ask: ignores letter case
+ * and recognises folders that are mounted twice, so that no such path is missed.
  */
 export function isInside(path: string, folder: string): boolean {
   const folderForm = comparedForm(folder);

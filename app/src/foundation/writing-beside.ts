@@ -41,7 +41,7 @@ const HELPER_MS = 10_000;
  */
 const UNWRITTEN_MS = 60_000;
 
-/** From one time to another, on the clock of `performance.now()`. */
+/** A period of time, on the clock of `performance.now()`. */
 interface Span {
   from: number;
   until: number;
@@ -53,7 +53,7 @@ interface Change extends Span {
 }
 
 interface Counted {
-  /** As `writtenBy` tells it. Includes what programs wrote that this one had started and that have ended. */
+  /** The result of `writtenBy`. Includes what was written by programs that this one had started and that have ended. */
   written: string;
   /** How many bytes each of its threads has written to disks. */
   byThreads: Map<string, number>;
@@ -80,7 +80,7 @@ interface Situation {
   /** How much each program had written at the time `since`, in milliseconds since 1970. */
   before: WrittenSoFar;
   since: number;
-  /** When the agent's program began, a little later; infinity while it hasn't. */
+  /** When the agent's program began, a little after `since`; infinity until then. */
   ran: { from: number };
   /** The owner's programs that are known so far. */
   seen: ProgramsSeen;
@@ -248,12 +248,12 @@ export async function watchWriting(
       const heard = changes.get(path) ?? [];
       const isNew = found && found.birthtimeMs >= since - CLOCK_STEP_MS;
       const heardUntil = (heard.at(-1)?.until ?? watchedSince) + CLOCK_STEP_MS;
-      // It changed after the last report, so a program has changed it through its memory, which isn't reported. This
-      // doesn't follow for a new file without any report, since its folder may not be watched.
+      // The file changed after the last report, so a program has changed it through its memory, which isn't reported.
+      // This doesn't follow for a new file without any report, since its folder may not be watched.
       if (found && !(isNew && !heard.length) && timeOf(found.ctimeMs) > heardUntil) return true;
       const first = unheard().map((span) => ({ ...span, found: heard.length ? undefined : found }));
       const all: Change[] = [...first, ...heard];
-      // it may have been written under another name, or in a folder that isn't watched
+      // the file may have been written under another name, or in a folder that isn't watched
       if (isNew) all.push({ ...lifeOf(found), found: undefined });
       let last = { until: timeOf(earlierAt), madeAt: 0 };
       for (const change of all) {
@@ -288,7 +288,7 @@ function countedOf(pid: string): Counted {
   return counted;
 }
 
-/** Undefined also if an agent has closed the folder. */
+/** The present facts about a file. Undefined if it is gone, and if an agent has made its folder unreadable. */
 function lookAt(path: string): Stats | undefined {
   try {
     return lstatSync(path, { throwIfNoEntry: false });

@@ -16,7 +16,7 @@ export async function switchCapability(name: string, on: boolean) {
     if (on) void protectedRuns.probe();
   }
   policyChanged.tell();
-  // An environment variable may keep the switch on. The restore points then stay.
+  // an environment variable may keep the switch on, and then the restore points stay
   if (name === 'checkpoints' && !on && !enabled(name)) await clearAll();
 }
 

@@ -179,7 +179,7 @@ async function claimAction(
 }
 
 /**
- * Sends the claim. Returns {} if the platform refuses for good, and undefined if nobody knows whether the claim has
+ * Sends the claim. Returns {} if the platform refuses for good, and undefined if it isn't known whether the claim has
  * succeeded. Goes on when the action service stops: an aborted claim might still succeed, and the agent would wait for
  * a report that never comes.
  */

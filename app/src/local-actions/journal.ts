@@ -41,7 +41,7 @@ export interface Flushed {
 interface Journal {
   actions: Map<string, JournalEntry>;
   stops: Map<string, PendingStop>;
-  /** The final status of each action whose report the platform has confirmed, by its id, the newest last. */
+  /** Maps the ids of actions whose report the platform has confirmed to their final status, the newest last. */
   finished: Map<string, Outcome['status']>;
 }
 

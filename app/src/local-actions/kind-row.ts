@@ -1,4 +1,4 @@
-/** What one kind of action does in its own way. Each row stands in its executor's file; `kinds.ts` lists all. */
+/** The functions that define one kind of action. Each row is in its executor's file; `kinds.ts` lists all rows. */
 import { resolve } from 'node:path';
 import { withHome } from '../foundation/home-word.ts';
 import { serverOf, usualPath } from '../foundation/network-path.ts';

@@ -25,8 +25,8 @@ export const isByOwner = ({ conversation_id }: Pick<StepChanges, 'conversation_i
   conversation_id === undefined;
 
 /**
- * Returns a test for files that agents' programs made or changed, or a restore brought back, and that are unchanged
- * since. File times don't show this: unpacked, moved and restored files keep old ones.
+ * Returns a test: whether agents' programs made or changed a file, or a restore brought it back, and nobody has changed
+ * it since. File times don't show this: unpacked, moved and restored files keep old ones.
  */
 export async function madeByAgents(
   folder: string,
@@ -67,7 +67,7 @@ export async function lostToAgents(rels: string[], folder: string, since: number
   return steps.some((step) => step.files.some(({ rel, now }) => !now && places.has(join(step.folder, rel))));
 }
 
-/** Those of a folder's files that agents' programs have deleted, and not just moved, since the time `since`. */
+/** The files in `rels` that agents' programs have deleted, and not just moved, since the time `since`. */
 export async function deletedByAgents(rels: string[], folder: string, since: number): Promise<string[]> {
   const deleted = new Set<string>();
   for (const step of rels.length ? await changesSince(since, (changes) => !isByOwner(changes)) : []) {
@@ -175,7 +175,7 @@ export async function repositoriesOfAgents(
   };
 }
 
-/** When somebody last committed or checked something out where a `.git` file leads; 0 for a folder. */
+/** When somebody last made a commit or a checkout in the repository to which a `.git` file leads; 0 for a folder. */
 async function lastCommitBeside(place: string): Promise<number> {
   const repository = await gitFolderOf(place);
   if (repository === place) return 0;

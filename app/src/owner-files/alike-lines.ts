@@ -62,7 +62,7 @@ export async function finderOfAlike(lines: Iterable<string>): Promise<FindAlike>
   };
 }
 
-/** The lines that have no other form among `others`. */
+/** The `lines` that aren't like any of the `others`. */
 export async function withoutAlike(lines: string[], others: string[]): Promise<string[]> {
   const alike = await finderOfAlike(others.length ? lines : []);
   const found = new Set<string | undefined>();

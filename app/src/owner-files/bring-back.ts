@@ -1,4 +1,6 @@
-/** Brings the changes made in a private copy into the owner's folder. If one file fails, the others still come. */
+/**
+ * Brings the changes made in a private copy into the owner's folder. If one file fails, the others are still brought.
+ */
 import { basename, dirname, join, sep } from 'node:path';
 import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
@@ -95,7 +97,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
       if (needed.has(rel)) throw new Error('a file that stays as it is needs it');
       const programs = users.get(fileSet)?.join(', ');
       if (programs) throw openIn(programs, join(folder, rel));
-      // the agent may only have renamed the file that is to be deleted or replaced
+      // the agent may only have renamed this file: if its new name stays in the copy, this one must stay too
       if (inFolder && notBrought.has(inFolder)) throw new Error('its new name could not be brought');
       if (inCopy === undefined) {
         refuseWhileOpen(join(folder, rel), open);

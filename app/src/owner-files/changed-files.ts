@@ -42,7 +42,7 @@ export interface ChangedFile {
   was: string | FileState;
   /** The state before the first change. Known even when the restore point with the copy `before` has been deleted. */
   first: string | FileState;
-  /** The owner may have changed the file while a program ran. */
+  /** The owner may have changed the file while an agent's program ran. */
   doubtful: boolean;
   /** A program had the file open when an agent deleted or replaced it. */
   wasOpen: boolean;

@@ -54,7 +54,7 @@ export async function isCopyThere({ path }: WorkCopy): Promise<boolean> {
 }
 
 export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyChange[]> {
-  // a copy that is gone would read as "every file was deleted"
+  // if the copy is gone, the comparison would find that every file was deleted
   if (!(await isCopyThere(copy))) refuse('missing');
   const now = await fingerprint(copy.path, copy.start);
   const present = new Map(Object.entries(now.versions));

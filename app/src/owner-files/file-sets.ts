@@ -21,7 +21,7 @@ const COMMON_MARKS = [
   // Taskwarrior moves a task that is done to another file
   { mark: /^pending\.data$/, beside: /^undo\.data$/ },
 ];
-/** Folders of Bazaar, Jujutsu, Pijul and Darcs. Git, Mercurial and Subversion are handled elsewhere. */
+/** Folders of Bazaar, Jujutsu, Pijul and Darcs. Git, Mercurial and Subversion are handled by other modules. */
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Files among restic's backups. As with other such programs, each backup uses data that earlier ones have stored. */
 const BACKUP = /^(.*[/\\])?(keys|snapshots)[/\\][\da-f]{64}$/;
@@ -47,9 +47,8 @@ const COPIES_OF_MEMORY = [
 ];
 
 /**
- * Like `fileSetOf`, for choosing and restoring files, not for saving them: here a mail store is one set too. It is
- * saved file by file, since a letter is of use without its index, and few stores would fit into a restore point as a
- * whole.
+ * Like `fileSetOf`, but a mail store counts as one set too. For choosing and restoring files. When saved, a mail store
+ * isn't one set, since a letter is of use without its index, and few stores would fit into a restore point as a whole.
  */
 export const restoredTogether = (files: Iterable<string>) => fileSetOf(files, true);
 

@@ -15,8 +15,8 @@ export interface Version {
   /** Where a copy of the owner's newer work is kept, if an agent deleted it before this version; else empty. */
   deleted?: string | undefined;
   /**
-   * The copy `deleted` may be the agent's work: the file changed while both were at work, and no program had it open
-   * when it was deleted.
+   * The copy `deleted` may be the agent's work: the file changed while both owner and agent were at work, and no
+   * program had it open when it was deleted.
    */
   isUnsure?: boolean | undefined;
   /** A copy with the owner's newer work from before agents changed it to this version, if one is kept. */

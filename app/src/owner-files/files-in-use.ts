@@ -111,7 +111,10 @@ async function movedWhileOpen({ at_ms }: Saved['point']) {
   };
 }
 
-/** Databases open in a program of another account, such as a web server's. The system doesn't say which program. */
+/**
+ * Databases that a program of another account has open, such as a web server. The system doesn't tell which program it
+ * is.
+ */
 async function openElsewhere(folder: string, databases: string[]): Promise<string[]> {
   const present = new Map<string, string>();
   for (const rel of canAskDatabases() ? databases : [])
@@ -140,7 +143,7 @@ export async function toOpenAnew(folder: string, rels: string[]): Promise<InUse 
   return summed(new Map([...found].map(([place, programs]) => [places.get(place)!, programs])));
 }
 
-/** Adds to the answer to an undo in which programs the file has to be opened anew. */
+/** Adds to the answer to an undo the programs in which the file has to be opened anew. */
 export async function withProgramsOf<Answer extends { ok: boolean; saved_path?: string }>(answer: Answer) {
   const { ok, saved_path = '' } = answer;
   const isBack = ok && (await isThere(saved_path));
@@ -148,7 +151,7 @@ export async function withProgramsOf<Answer extends { ok: boolean; saved_path?: 
   return { ...answer, ...(open_anew && { open_anew }) };
 }
 
-/** `programs`: the names of programs, by file. */
+/** `programs` maps each file to the names of the programs that have it open. */
 function summed(programs: Map<string, string[]>): InUse | undefined {
   if (!programs.size) return undefined;
   return {

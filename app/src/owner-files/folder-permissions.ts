@@ -78,7 +78,7 @@ export async function withFoldersOpen<Result>(
 ): Promise<Result> {
   const closings: (() => Promise<void>)[] = [];
   try {
-    // outer folders first, because inner ones can't be reached before
+    // outer folders first, because inner ones can only be reached through them
     for (const rel of [...rels].sort((a, b) => a.length - b.length))
       closings.push(await openFor(join(folder, rel), 0o500));
     return await work();

@@ -24,7 +24,10 @@ export const CLOSED = ['EACCES', 'EPERM', 'EBUSY', 'ENAMETOOLONG'];
 const RECYCLE_BIN = /^(\.Trash(es|-\d+)?|Trash)$/;
 /** The system's own folder at the top of a disk. */
 const SYSTEMS_OWN = 'lost+found';
-/** Lock files, which say that somebody has the file beside them open. Restored, they would keep the owner out of it. */
+/**
+ * Lock files, which show that somebody has the file beside them open. If they were restored, the owner couldn't open
+ * that file.
+ */
 const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
 /** The names that some disks give to a deleted file until all programs have closed it. */
 const DELETED = /^\.(fuse_hidden|nfs)[\da-f]+$/;

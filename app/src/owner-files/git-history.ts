@@ -118,7 +118,8 @@ export async function stepsBack({
       if (ref.startsWith('refs/bisect/') && !had.commits.has(ref)) checkout.push(['update-ref', '-d', ref]);
   for (const [ref, other] of had.aliases) {
     if (has.aliases.has(ref) || has.commits.has(ref)) continue;
-    // a ref that only points to another one comes back only with that: git complains of one that leads nowhere
+    // a ref that only points to another one is restored only together with that other one: git complains of refs that
+    // lead nowhere
     const together = [steps, deleted].find((all) => all.some(([, name]) => name === other));
     (has.commits.has(other) ? steps : together)?.push(['symbolic-ref', ref, other]);
   }
@@ -390,7 +391,7 @@ export async function isHeld(repository: string, commit: string): Promise<boolea
   return lines(await gitIn(repository, asked).catch(() => '')).some((ref) => ref !== STASH);
 }
 
-/** Those of the commits to which no branch, tag or the like leads, also if they are gone. */
+/** The `commits` to which no branch, tag or the like leads, including those that no longer exist. */
 export async function looseAmong(repository: string, commits: string[]): Promise<Set<string>> {
   const found = await gitIn(repository, ['cat-file', '--batch-check'], commits.join('\n')).catch(() => '');
   const gone = new Set(lines(found).flatMap((line) => /^\w+(?= missing$)/.exec(line) ?? []));

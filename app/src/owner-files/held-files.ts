@@ -157,7 +157,9 @@ interface Unnamed {
   parts: Map<string, string>;
 }
 
-/** The `parts` of an `Unnamed` file. None if nothing is at `place`: the whole file was deleted or moved then. */
+/**
+ * The `parts` of an `Unnamed` file. None if nothing is at `place`, because then the whole file was deleted or moved.
+ */
 async function partsWithoutName(place: string, path: string): Promise<Unnamed['parts']> {
   const parts = new Map<string, string>();
   for (const ending of ['', ...BESIDE]) {
@@ -236,7 +238,7 @@ async function isHidden(file: FileHandle): Promise<boolean> {
   return place.endsWith(' (deleted)') && isByProgram(dirname(place));
 }
 
-/** Those of the second names whose files some program may still be writing. */
+/** The second names in `paths` whose files some program may still be writing. */
 export async function writtenByAnybody(paths: string[]): Promise<Set<string>> {
   const names = new Map(
     paths.map((path) => {

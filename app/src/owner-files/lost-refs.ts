@@ -91,7 +91,10 @@ export const savedRepositories = ({ run_id }: Pick<ActionOrigin, 'run_id'>): str
     point && key.startsWith(`${run_id} `) ? key.slice(run_id.length + 1) : [],
   );
 
-/** The branches, tags and stashes that a conversation's commands deleted and that are still missing, by repository. */
+/**
+ * Maps repositories to the branches, tags and stashes that a conversation's commands deleted and that are still
+ * missing.
+ */
 export async function lostRefs({ owner, conversation }: Whose): Promise<Map<string, LostRefs[]>> {
   const losses = await lossesSince(
     0,

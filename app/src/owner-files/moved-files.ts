@@ -18,8 +18,8 @@ const SEVERAL = 5;
 const MIDDLE_BYTES = 512;
 
 /**
- * Marks files that an agent renamed and the owner then deleted, such as blurred photos. They stay unmarked if they are
- * still in the folder, since the owner has only renamed them too.
+ * Marks files that an agent renamed and the owner then deleted, such as blurred photos. Files that are still in the
+ * folder under another name stay unmarked, since the owner has only renamed them too.
  */
 export async function markDeleted(
   { point, folder }: Restorable,
@@ -216,7 +216,7 @@ export function versionsIn({ point, folder }: Saved, newer: ReadonlyMap<string, 
 export interface Displaced {
   rel: string;
   copy: string;
-  /** The owner is asked whether it comes back at all. */
+  /** The owner is asked whether the file comes back at all. */
   isOptional?: true;
 }
 

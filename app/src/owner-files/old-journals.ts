@@ -19,7 +19,7 @@ export interface Journal {
   database: string;
 }
 
-/** Journals by their paths in a folder. */
+/** Maps the paths of journals in a folder to what is known of them. */
 export type Journals = Map<string, Journal>;
 
 /** The journals among the files, each with its database. A journal that is `known` keeps the database noted there. */

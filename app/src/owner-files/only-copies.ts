@@ -269,8 +269,9 @@ async function* linesOf(path: string, shortest: number): AsyncGenerator<string[]
 }
 
 /**
- * A restore or undo would take back the files `taken`. Returns those with a received letter that would be nowhere then.
- * Letters that are in the saved versions of the files `back` have only been moved, and come back with these.
+ * A restore or undo would take back the files `taken`. Returns those with a received letter that no file would have
+ * afterwards. Letters that are in the saved versions of the files `back` have only been moved, and come back with
+ * these.
  */
 export async function withOnlyLetters<File extends TwoVersions>(
   taken: File[],

@@ -61,8 +61,8 @@ export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsur
    */
   displaced?: string[];
   /**
-   * A copy of an earlier version that the owner may also want, beside the one that has the name: an agent had changed
-   * the file before the owner went on with it, or may not have been the one that deleted it.
+   * A copy of an earlier version that the owner may want too, beside the file that has the name now. An agent had
+   * changed that version before the owner went on with it, or it isn't certain that an agent deleted it.
    */
   earlier?: string;
   /**
@@ -227,7 +227,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       if (repositoryOf(pathBelow(folder, place))) return work;
       // a file that an agent has put where a link was: its mark doesn't tell whether the owner has written into it
       if (!yours && found && !(await isThere(saved))) return { yours: (await of(place, '')).yours };
-      // likewise a link that an agent has put where a file was: the owner may have deleted the file before
+      // nor does the mark of a link that an agent has put where a file was tell whether the owner had deleted the file
+      // before
       if (yours || found || !there) return { yours };
     }
     const copy = saved ? await knownOf(saved) : undefined;
@@ -259,7 +260,10 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     let wentOn: string | undefined;
     /** The version that the latest change left. */
     let left = known[0]!;
-    /** Which known version this is. A missing file that was there after the latest change was deleted by the owner. */
+    /**
+     * Finds the known version that is the same as this one. Undefined for a missing file that the latest change had
+     * left in place: then the owner has deleted it.
+     */
     const find = async (version: Version) =>
       version.state !== null ? versionAmong(known, version) : left.state === null ? left : undefined;
     const all = inOrder(place);

@@ -1,6 +1,6 @@
 /**
- * Reads what is packed in a file: an archive, a compressed list, or a document of an office or drawing program. Names
- * and lines don't stand in the bytes of such a file as they are.
+ * Reads what is packed in a file: an archive, a compressed list, or a document of an office or drawing program. A
+ * search in the plain bytes of such a file wouldn't find the names and lines in it.
  */
 import { pipeline } from 'node:stream';
 import { createGunzip } from 'node:zlib';

@@ -30,7 +30,7 @@ export interface WorkCopy {
   path: string;
   /** The git branch of the private copy; empty for a copy without git. */
   branch: string;
-  /** The version of each file when copy and folder were last equal, by its relative path with "/". */
+  /** Maps each file's relative path, with "/", to the version that it had when copy and folder were last equal. */
   start: Record<string, string>;
   /** Files that weren't copied: too large, or not readable. */
   left_out?: Uncovered;

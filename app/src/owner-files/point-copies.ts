@@ -233,7 +233,7 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
   };
 }
 
-/** Access lists and tags by path, for files and folders that have any. */
+/** Maps the paths of files and folders to their access lists and tags, if they have any. */
 async function attributesAt(folder: string, all: { rel: string }[]): Promise<Record<string, Attributes>> {
   const places = new Map(all.map(({ rel }) => [join(folder, rel), rel]));
   const found = await attributesOf([...places.keys()]);

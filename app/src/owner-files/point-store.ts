@@ -33,7 +33,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   manifest?: string[];
   /** Files that didn't fit into the restore point or couldn't be read. */
   excluded?: string[];
-  /** Those of the `excluded` files that are copied while a command already runs; see `late-copies.ts`. */
+  /** The `excluded` files that are copied while a command already runs; see `late-copies.ts`. */
   rest?: SurveyedFile[];
   /** The folders of all repositories. Older restore points list only repositories with a usual name. */
   repositories?: string[];
@@ -45,13 +45,16 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   empty_folders?: string[];
   /** All saved folders, including the one that the restore point was taken of, which has an empty path. */
   folders?: SurveyedFolder[];
-  /** The groups of copied files that don't belong to the user's own group, by path. */
+  /** Maps the paths of copied files to their groups, unless that is the user's own group. */
   groups?: Record<string, number>;
-  /** The accounts of copied files that aren't the user's own, by path. */
+  /** Maps the paths of copied files to the accounts that own them, unless that is the user's own account. */
   owners?: Record<string, number>;
-  /** Access lists and tags of copied files, by path. */
+  /** Maps the paths of copied files to their access lists and tags. */
   attributes?: Record<string, Attributes>;
-  /** Access lists and tags of folders, by path. Newer restore points have those of files and folders in both lists. */
+  /**
+   * Maps the paths of folders to their access lists and tags. Newer restore points have those of files and folders in
+   * both lists.
+   */
   folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];

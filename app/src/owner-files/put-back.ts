@@ -227,7 +227,8 @@ export async function putBack(
   await changePoint(point.id, (saved) => ({ ...saved, restored_at })).catch(tell('a restore was not noted'));
   await noteTouched();
   const repositoryOf = repositoryAmong(point.repositories);
-  // records the marks of restored links, folders and permissions, or they would count as the owner's changes later
+  // records the marks of restored links, folders and permissions. Otherwise these would later count as the owner's
+  // changes
   const marks = await mapFewAtOnce(
     MOST_AT_ONCE,
     marked.filter(
@@ -323,8 +324,8 @@ interface HowBack {
 const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode });
 
 /**
- * Restores a file. Returns whether more than its time was restored. A file that is as saved isn't touched, so programs
- * that have it open notice nothing, nor do hard links, except those that an agent's program has made.
+ * Restores a file. Returns whether more than its time was restored. A file that is as saved isn't touched: programs
+ * that have it open notice nothing, and hard links stay, except those that an agent's program has made.
  */
 async function restoreFile(
   { point, folder }: Restorable,
@@ -394,7 +395,7 @@ async function removeEmptiedFolders({ point, folder }: Restorable, rel: string, 
   }
 }
 
-/** Those of the restored files that had `CAPABILITIES` when they were saved, and haven't got them back. */
+/** The restored files that had `CAPABILITIES` when they were saved, and haven't got them back. */
 async function withoutRights({ point, folder }: Restorable, rels: string[]): Promise<Uncovered | undefined> {
   const saved = (rel: string) => noted(point.attributes, rel)?.[CAPABILITIES];
   const had = rels.filter(saved);

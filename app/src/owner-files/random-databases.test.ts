@@ -157,7 +157,7 @@ async function tryOut(trial: Trial<Happens>) {
    */
   const swapped = new Map<number, number | undefined>();
   const numberOf = (name: string) => statSync(at(name), { throwIfNoEntry: false })?.ino;
-  /** Whether the journal beside a database is still that of the one which had this place before. */
+  /** Whether the journal beside a database belongs to the database that was there before. */
   function hasOldJournal(name: string): boolean {
     const journal = numberOf(`${name}-wal`);
     return journal !== undefined && swapped.get(numberOf(name) ?? 0) === journal;
@@ -283,7 +283,7 @@ async function tryOut(trial: Trial<Happens>) {
     return '';
   }
 
-  /** Does what an event says, if that is possible. Returns what went wrong for the owner or the agent. */
+  /** Carries out an event, if that is possible. Returns what went wrong for the owner or the agent. */
   async function act({ who, act, file, to }: Happens, before: Texts): Promise<string> {
     const [isOwner, isThere] = [who === 'owner', file in before];
     if (act === 'rename') renameFolder();

@@ -411,7 +411,8 @@ async function tryOut(trial: Trial<Happens>) {
     noteApps(before, after);
     if (!isFolderThere) return point.id;
     if (saved.has(point.id)) judgeRestore(point, before, after);
-    // the restore point may hold something deleted that an agent had brought back before the point was taken
+    // the restored point may bring back what was deleted before: an agent may have put it there again until the point
+    // was taken
     judgeDeleted({ before: textsIn(before), after: textsIn(after) }, saved.get(point.id)?.since ?? Infinity);
     await judgeChanges(after);
     return point.id;

@@ -239,7 +239,7 @@ const LOOK = `
 interface Look {
   /** Those of the asked folders in which git finds a repository. */
   repositories: Set<string>;
-  /** Also settings and hooks, but no other files of repositories. */
+  /** The texts of files. Of a repository's own files, only settings and hooks are included. */
   files: Texts;
   /** The commits of branches, tags and stashes, by the repository's folder and their names. */
   refs: Texts;

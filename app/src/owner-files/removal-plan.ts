@@ -62,7 +62,10 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
     target,
   );
   const folders = new Set(point.folders?.map(({ rel }) => rel));
-  /** Includes what is in the place of a saved folder, whatever its date: nothing in that folder could come back. */
+  /**
+   * Includes what is in the place of a saved folder, whatever its date: otherwise nothing in that folder could come
+   * back.
+   */
   const goes = (file: SurveyedFile) => isNew(file) || renamed.has(file) || folders.has(file.rel);
   const remove = candidates.filter(goes).map(({ rel }) => rel);
   const left_alone = unsaved.length - remove.length;

@@ -31,8 +31,9 @@ export interface Renamed {
 }
 
 /**
- * Those of the renamed files whose new names are in the present version of a file that stays, but not in the saved one.
- * All of them if such a file is too large to be searched. `folder` is where their paths begin; empty if they are whole.
+ * The renamed files whose new names are in the present version of a file that stays, but not in its saved version. All
+ * renamed files if such a file is too large to be searched. Their paths are relative to `folder`, or absolute if that
+ * is empty.
  */
 export async function namedAnew<File extends Renamed>(
   renamed: File[],
@@ -57,7 +58,7 @@ export async function namedAnew<File extends Renamed>(
   return renamed.filter((file) => called.has(file));
 }
 
-/** Those of the mentioned files that the saved version of a page or library didn't mention by the same name. */
+/** The mentioned files that the saved version of a page or library didn't mention by the same name. */
 async function calledAnewAmong<File extends Renamed>(
   called: Names<File>['names'],
   { present, saved }: TwoVersions,
@@ -74,8 +75,8 @@ async function calledAnewAmong<File extends Renamed>(
 }
 
 /**
- * Those of the files that `documents` mention by a relative path. If an agent has moved a whole folder before the owner
- * went on with a document in it, the document needs its pictures and chapters beside it.
+ * The files that `documents` mention by a relative path. If an agent has moved a whole folder before the owner went on
+ * with a document in it, the document needs its pictures and chapters beside it.
  */
 export async function calledBeside<File extends Pick<Renamed, 'to'>>(
   files: File[],
@@ -189,7 +190,7 @@ const namesOfFolder = (name: string) => [
   ...inPrograms(name),
 ];
 
-/** None for a year, which often stands in quotes too. */
+/** The forms in which programs name a file. None for a year, because years are often in quotes for other reasons. */
 const inPrograms = (name: string) =>
   YEAR.test(name)
     ? []

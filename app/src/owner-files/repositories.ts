@@ -339,7 +339,7 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     if (state === 'changed' && file === SETTINGS && canAsk(repository) && (await areSettingsBack(repository)))
       continue;
     const does = state === 'missing' ? 'recreate' : 'replace';
-    // another repository may lie where the `.git` file of a submodule was
+    // a new repository may have been begun where a submodule's `.git` file was
     const isBegunAnew = !file && (await isThere(join(present, CHECKOUT)));
     differences.push({ rel: join(rel, file), does, ...(isBegunAnew && { isBegunAnew }) });
   }

@@ -64,7 +64,7 @@ export function followSaving(folder: string) {
       for (const timer of timers) clearInterval(timer);
       look();
     },
-    /** Those of these files that the owner's programs have saved. Call this after `end`. */
+    /** The `files` that the owner's programs have saved. Call this after `end`. */
     async among(files: string[]): Promise<string[]> {
       const theirs: string[] = [];
       for (const folder of new Set(saved.length ? files.map((path) => dirname(path)) : [])) {

@@ -67,7 +67,7 @@ export async function stateOf(
   }
 }
 
-/** The inode numbers that the saved folders had, by path. */
+/** Maps the paths of the saved folders to the inode numbers that they had. */
 const savedInodes = new WeakMap<Checkpoint, Map<string, number | undefined>>();
 
 /** Whether another folder was moved to where a file's folder was. The files in a moved folder keep all their times. */

@@ -246,7 +246,7 @@ export function watchOthers(folder: string): (repository: string) => Promise<boo
     const isSeen = Boolean(pathBelow(worksIn, repository));
     const watch = isSeen ? await writingUntilNow(worksIn, [repository], step) : undefined;
     if (watch) return watch.mayHaveChanged(repository);
-    // it is only known whether anybody else works beside the repository, or where the program does
+    // it is only known whether anybody else works in the folder around the repository, or in that of the program
     const { sawOthers, beganAt: since, before, seen } = step;
     const places = [...new Set([worksIn, dirname(repository)])];
     const ended = await seen;

@@ -51,7 +51,7 @@ export interface Watched {
   folder: string;
   /** If the folder is gone, shows whether it was deleted, or only renamed or removed with its disk. */
   itself?: FolderIdentity | undefined;
-  /** The files when the folder was last compared. */
+  /** Maps the folder's files to their states at the last comparison. */
   files: Map<string, FileState>;
   /** When the last comparison began, in milliseconds since 1970. */
   seenAt: number;
@@ -60,12 +60,12 @@ export interface Watched {
   journals: Journals;
   /** Files that other accounts' programs may write; see `sharedAmong`. */
   sharedFiles: string[];
-  /** The disks that were mounted inside the folder, by path. */
+  /** Maps the folders at which disks were mounted inside this one to texts that identify the disks. */
   disks: Map<string, string>;
   /** Folders that are skipped, because a tool can make them again. */
   remade: string[];
   repositories: string[];
-  /** The targets of links, by path. */
+  /** Maps the paths of links to their targets. */
   links: Map<string, string>;
   furtherNames: FurtherNames;
   marks: Marks;
@@ -75,16 +75,22 @@ export interface Watched {
   /** The id of the newest restore point, which may be that of another run. */
   newest?: string;
   running: Set<Step>;
-  /** The versions that the app itself wrote while programs ran. */
+  /** Maps files to the versions that the app itself wrote while programs ran. */
   written: Map<string, FileState>;
   /** Files that the owner may have changed while a program ran, and of which no copy is kept yet. */
   doubtful: Set<string>;
-  /** Versions that somebody else made between two steps. Until a step begins, `files` still has the earlier ones. */
+  /**
+   * Maps files to versions that somebody else made between two steps. Until a step begins, `files` still has the
+   * earlier ones.
+   */
   byOthers: Map<string, FileState>;
-  /** Copies of files that are newer than the restore point, since the next step may destroy these files. */
+  /** Maps files to copies that are newer than the restore point, since the next step may destroy these files. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
-  /** Second names (hard links) of files that programs had open, so that an agent can't delete what they write. */
+  /**
+   * Maps files that programs had open to their second names (hard links), so that an agent can't delete what they
+   * write.
+   */
   held: Map<string, string>;
   /** The change times that files got from their second names. They don't tell when a program changed the file. */
   timesOfLinks: Set<number>;
@@ -112,7 +118,7 @@ export interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
   held?: [string, string][];
 }
 
-/** The watched folders, by their real paths. */
+/** Maps the real paths of the watched folders to what is known of them. */
 export const watched = new Map<string, Watched>();
 
 /** The ids of the restore points taken for a step, the newest first. */

@@ -7,7 +7,7 @@ import { openInBrowser, surroundings } from './surroundings.ts';
 import { closeWindows } from './viewer-windows.ts';
 
 const calls = new Set<ShellWindow>();
-/** The windows whose page has loaded, by the page's address. */
+/** Maps the addresses of pages that have loaded to their windows. */
 const live = new Map<string, ShellWindow>();
 
 /** Opens a call. Resolves when the page has loaded. If the call is open already, brings its window to the front. */

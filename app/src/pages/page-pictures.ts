@@ -10,7 +10,7 @@ const leastAgeMs = 5000;
 /** A page that was empty is tried again after this time. */
 const withoutPictureMs = 15_000;
 
-/** Pictures by the address of their page, the oldest first. */
+/** Maps the addresses of pages to their pictures, the oldest picture first. */
 const kept = new Map<string, { at: number; shot: PagePicture | null }>();
 const line = makeTurns();
 let owner = new AbortController();

@@ -6,7 +6,7 @@ import { openViewer } from './viewer-windows.ts';
 
 const size = { width: 1440, height: 900, minWidth: 900, minHeight: 600 };
 
-/** The windows by business, while they are open or loading. */
+/** Maps businesses to their windows, while these are open or loading. */
 const teamWindows = new Map<string, Promise<ShellWindow>>();
 
 /** Opens the live team of the business. Resolves when the page has loaded. An open window comes to the front. */

@@ -136,7 +136,9 @@ const formsOf = (place: string) =>
 
 const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
 
-/** Whether a file is named like an option: for "tar *" the shell passes its name to tar, which would obey. */
+/**
+ * Whether a file is named like an option: for "tar *" the shell passes its name to tar, which would take it for one.
+ */
 const isOption = (name: string) => name.startsWith('-');
 
 /** Whether programs could run what is in a file or folder of this name, such as ".profile", "-x" or "shop.git". */

@@ -104,7 +104,7 @@ test('a command is allowed for good as it was read and where it ran, and a begin
     'ask',
     'allow',
   ]);
-  // "git log" asks in another folder, since the repository's settings there may name a program
+  // the owner is asked about "git log" in another folder, since the repository's settings there may name a program
   expect([decision('git log -3', computer.at('other')), decision('head a', computer.at('other'))]).toEqual([
     'ask',
     'allow',

@@ -111,7 +111,9 @@ const MOST_STORED = 200;
 /** Stored changes that were sent longer ago than this are ignored after a restart. */
 const LONGEST_STORED_MS = 7 * DAY_MS;
 
-/** By id: the changes without an answer, and those whose answer no caller has got yet. In the order of sending. */
+/**
+ * Maps ids to the changes without an answer, and to those whose answer no caller has got yet. In the order of sending.
+ */
 const held = new Map<string, Underway>();
 const outcomes = new Map<string, Outcome>();
 let store: RegisterStore | undefined;
@@ -310,7 +312,7 @@ async function allAnswered() {
 /** If a change can't be found on the platform after this time, it wasn't done. */
 const SHOWN_WITHIN_MS = 15_000;
 
-/** The results of changes, by the changes' ids. "left": unknown. Changes that surely weren't done are missing. */
+/** Maps the ids of changes to their results. "left": unknown. Changes that surely weren't done are missing. */
 export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome | 'left'>> {
   const found = ids.map(async (id) => {
     const isLeft = all().get(id)?.state === 'left';
@@ -323,7 +325,7 @@ export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome 
 
 /**
  * The answer to the change with this id, even after a restart. Waits if it may still come. Undefined if the change
- * surely wasn't done. Fails if nobody can know.
+ * surely wasn't done. Fails if that can't be found out.
  */
 export async function answerTo(id: string): Promise<object | undefined> {
   const one = all().get(id);

@@ -31,7 +31,10 @@ afterEach(forgetChanges);
 /** An address at which no server listens. */
 const NOBODY = 'http://127.0.0.1:47';
 
-/** A platform that does every change, but loses its first answer to each path. The path's last word says how. */
+/**
+ * A platform that does every change, but loses its first answer to each path. The path's last word names the way in
+ * which it is lost.
+ */
 async function losing() {
   const done: string[] = [];
   await startPlatform((request, response) => {

@@ -21,7 +21,10 @@ interface Seen {
 }
 
 export type Look = (path: Route) => Promise<Seen>;
-/** Returns what the lost answer would have contained; undefined if the change wasn't done. Fails if nobody can tell. */
+/**
+ * Returns what the lost answer would have contained; undefined if the change wasn't done. Fails if that can't be found
+ * out.
+ */
 type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
 
 const TRACES: Record<string, Trace> = {

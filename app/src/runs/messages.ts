@@ -217,7 +217,7 @@ function accepted(id: string, { conversation, run_id, followup_run_id }: Fields)
 
 /**
  * The answer to a message, even after a restart. Undefined if the message never arrived, or was refused a while ago.
- * Fails if the message was refused just now, or if nobody can tell.
+ * Fails if the message was refused just now, or if its result can't be found out.
  */
 export async function endOfMessage(id: string): Promise<Fields | undefined> {
   const here = leaving.get(id);
@@ -242,7 +242,8 @@ export function shownOf(agentId: string, conversation: string, messages: unknown
   const rows = new Map(asRecords(messages).map((row) => [textOrJson(row.id), row]));
   const named = [...leaving].filter(([, { row }]) => row && rows.delete(row)).map(([id]) => id);
   const isUnnamed = (one: Kept) => one.leftAt > 0 && !one.backAt && !leaving.get(one.id)?.row;
-  // also messages just sent: one that corrects a working agent is no longer stored, and its answer has no message id
+  // also includes messages just sent: one that corrects a working agent is no longer stored, and its answer has no
+  // message id
   const all = new Set([...known().values(), ...[...leaving.values()].map(({ message }) => message)]);
   const said = [...all].filter((one) => {
     if (!isUnnamed(one) || one.agentId !== agentId || one.conversation !== conversation) return false;

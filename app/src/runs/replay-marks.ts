@@ -8,7 +8,7 @@ const KEPT_IDS = 2500;
 export type ReplayMarks = ReturnType<typeof makeReplayMarks>;
 
 export function makeReplayMarks() {
-  /** The ids of delivered events by run. The least recently updated run comes first. */
+  /** Maps runs to the ids of their delivered events. The least recently updated run comes first. */
   const delivered = new Map<string, ReadonlySet<string>>();
   return {
     /** The ids of the run's delivered events. Later calls of `remember` don't change this set. */

@@ -24,7 +24,7 @@ interface Draft extends StoredDraft {
   at: number;
 }
 
-/** The drafts by agent and conversation. Keys with a third part, an id, are older versions' sent messages. */
+/** Maps agents and conversations to their drafts. Keys with a third part, an id, are older versions' sent messages. */
 type Drafts = Map<string, Draft>;
 
 let store: ReturnType<typeof createDraftStore> | undefined;

@@ -30,7 +30,10 @@ export interface Settings {
   business_selections?: Record<string, string>;
   /** The language that the owner has chosen. If it is missing, the system's language is used. */
   ui_language?: string;
-  /** Which capabilities the owner has switched on or off, by name. Other values than true and false are ignored. */
+  /**
+   * Maps the names of capabilities to whether the owner has switched them on. Values other than true and false are
+   * ignored.
+   */
   features?: Record<string, unknown>;
   /** Whether computer control may read the controls of the front window. Only false forbids it. */
   ui_automation?: boolean;

@@ -16,7 +16,7 @@ export async function watchHiddenPage(
   mainFrame: string,
   { mayRequest = () => true, relay, film, onTrouble: listener }: HiddenPageOptions,
 ) {
-  /** The addresses of running requests, by request id. */
+  /** Maps the ids of running requests to their addresses. */
   const addresses = new Map<string, string>();
   const refused = new Set<string | undefined>();
   const told = new Set<string>();

@@ -227,7 +227,7 @@ function makeWindow(options: WindowOptions, partition: (name: string) => Partiti
 function makePartition() {
   const servers = new Map<string, (request: Request) => Response | Promise<Response>>();
   const self = {
-    /** The granted permissions, by origin. */
+    /** Maps origins to their granted permissions. */
     permissions: {} as Record<string, PagePermission[]>,
     cookies: [] as (Cookie & { origin: string })[],
     /** What was cleared, in order: an origin, "everything", or "storage" for all but the cookies. */

@@ -109,7 +109,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: 'shellEvent' }),
   ]);
-  // asks too, since the page may have loaded before it could report
+  // also asks the page, since it may have loaded before it could report
   unheard(session.look('canHoldViews').then((can) => pageLoaded(can as boolean)));
   const canHoldViews = await page.catch(giveUp);
   if (!canHoldViews) giveUp(new UnfitBrowser((await browser.send('Browser.getVersion')).product));

@@ -32,7 +32,7 @@ export function makeRequestFilter(connection: Promise<Connection>) {
 
   function mayLeave(frameId: string, request: Parameters<Seal['mayLeave']>[0]): boolean {
     const owner = [...framesOf].find(([, frames]) => frames.has(frameId))?.[0];
-    // a page whose requests aren't filtered may send any, also to the site of a page whose requests are
+    // a page whose requests aren't filtered may send any, even to the site of a page whose requests are filtered
     if (owner && !seals.has(owner)) return true;
     const judges = owner ? [seals.get(owner)!] : [...seals.values()];
     try {

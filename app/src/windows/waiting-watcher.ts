@@ -41,7 +41,9 @@ interface Watch {
   counted: Attention & { business: string; approvals: PendingApproval[]; began: number };
   /** Whether the open business may have approvals that were on no list yet, since its last list was full or missing. */
   mayHaveOthers: boolean;
-  /** When the owner settled an item, by the item's id. A check that started earlier may still list the item. */
+  /**
+   * Maps items' ids to the time when the owner settled them. A check that started earlier may still list such an item.
+   */
   settled: Map<string, number>;
   /** The owner's last messages. A list that was requested earlier may still have the questions that they answered. */
   answers: { hasAnswered(question: WaitingQuestion): boolean; at: number }[];
@@ -144,7 +146,7 @@ async function watchOpenBusiness(run: Watch) {
   const attention = await readAttention();
   if (!isWanted()) return;
   run.answers = run.answers.filter(({ at }) => at >= asked);
-  // a question answered since then is left to the next check
+  // a question that was answered since the list was requested is left to the next check
   if (attention)
     attention.questions = attention.questions.filter(
       (question) => !run.answers.some(({ hasAnswered }) => hasAnswered(question)),
@@ -161,7 +163,8 @@ async function watchOpenBusiness(run: Watch) {
 
 /**
  * Whether a waiting item is seen for the first time and has come since the first check. Also marks it as seen, so only
- * the check that asks first gets true. If the item may have waited before without being seen, its time decides.
+ * the check that asks first gets true. If the item may have been waiting since before the first check, it is new only
+ * if it was created after that check.
  */
 function isNew({ since }: Watch, key: string, mayHaveWaited: boolean, createdAt?: string): boolean {
   if (!isNews(key)) return false;

@@ -131,7 +131,10 @@ function fileNameOf({ url, name }: JobInput): string {
   return /^\.{0,2}$/.test(wanted) ? 'file' : fittingName(wanted, ' (9999).txt'.length);
 }
 
-/** Adds ".txt" to a name that programs would obey, like "Makefile" or "CLAUDE.md": the owner has only allowed a job. */
+/**
+ * Adds ".txt" to a name such as "Makefile" or "CLAUDE.md", since programs follow what is in such files, and the owner
+ * has only allowed a job.
+ */
 async function harmlessName(folder: string, wanted: string): Promise<string> {
   const place = join(folder, wanted);
   const isRun = fileGuard([folder], 'write')(place) === 'commands' || (await isStarted(place));

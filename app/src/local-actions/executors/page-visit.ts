@@ -48,8 +48,8 @@ const LOCAL_HOST = /^(localhost|127(\.\d+){3}|\[::1\]|[a-z\d-]+\.localhost)$/;
 const BARE_DOCUMENT = '#toolbar=0&navpanes=0&view=FitH';
 const BARRIER = { largestAnswer: 30 * 1024 * 1024, holdMs: 3000 };
 /**
- * Which files a page's scripts can't read, by the way in which the page loads a file. Scripts could read any other
- * file: a text that is loaded as a script or style sheet, a picture's pixels, a sound's samples.
+ * For each way in which a page loads files, the types of files whose content its scripts can't read. Scripts could read
+ * any other file: a text that is loaded as a script or style sheet, a picture's pixels, a sound's samples.
  */
 const ONLY_USED = new Map([
   ['script', /\.[cm]?js$/i],

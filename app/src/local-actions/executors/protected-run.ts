@@ -55,8 +55,8 @@ export function makeProtectedRuns({
       const answer = { available: !reason, reason: cut(reason, 160), checked_at: clock() };
       if (probing !== mine) return answer;
       probing = undefined;
-      // a stopped probe says nothing about the computer, and a remembered "no" would let commands run outside the
-      // sandbox
+      // a stopped probe doesn't show whether this computer has the sandbox, and a remembered "no" would let commands
+      // run outside it
       if (!wasStopped) held = answer;
       return answer;
     });

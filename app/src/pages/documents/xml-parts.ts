@@ -52,7 +52,7 @@ export function readPart(archive: Archive, part: string, reader: PartReader) {
   if (at < bytes.length) reader.rest?.(decoder.decode(bytes.subarray(at)));
 }
 
-/** The names of the parts that a part links to, by the ids of the links. */
+/** Maps the ids of a part's links to the names of the parts to which they lead. */
 export function relsOf(archive: Archive, part: string): Map<string | undefined, string> {
   const { dir, base } = posix.parse(part);
   const targets = new Map<string | undefined, string>();

@@ -10,7 +10,7 @@ export interface PlatformFailure extends Error {
   retryAfterMs?: number;
 }
 
-/** The files of a captured screen by their names. Pictures are data addresses or bytes. */
+/** Maps the names of a captured screen's files to their content. Pictures are data addresses or bytes. */
 export type ScreenFiles = Record<string, unknown>;
 
 export interface ScreenAnswer {

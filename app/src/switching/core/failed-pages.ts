@@ -75,7 +75,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
       const asks = reason === 'source_login' && !(await settling.leftFor(item).catch(() => 'gone'));
 
       const ofAll = await failureOfAll(proven);
-      // the owner has stopped the capture, so the failure says nothing about the page
+      // the owner has stopped the capture, which may have caused the failure
       if (!crawl.isRunning()) return { isPassedOver: false };
       // if no page has loaded before, there is nothing to compare with, so the capture pauses after the first failure
       if (ofAll || (!proven.length && !isKnown)) return { pause: ofAll || reason };

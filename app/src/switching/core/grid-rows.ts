@@ -64,16 +64,19 @@ export const newDeepRecord = (given: Partial<DeepRecord>): DeepRecord => ({
 export const wereReadElsewhere = (rows: string[], read: ReadonlyMap<string, string>, url: string) =>
   rows.length > 0 && rows.every((row) => (read.get(row) ?? url) !== url);
 
-/** Collects a list's rows. Those without an id are identified by their content and `scope`, the list's page. */
+/**
+ * Collects a list's rows. Those without an id are identified by their content and `scope`, a text that stands for the
+ * open page of the list.
+ */
 export function holdRows(deep: DeepRecord, headers: string[], most: number, scope: string) {
   const held = new Map<string, { cells: string[]; covered: Set<number> }>();
   const seenColumns = new Set<number>();
   const places = new Map<string, string>();
 
   /**
-   * The list's page to which a reading belongs. A reading that begins with all rows of an earlier one is of the same
-   * page, even with another address: the new page may not have loaded, the pager may have led nowhere, or rows were
-   * added.
+   * Returns the page of the list from which a reading is, as a text like `scope`. A reading that begins with all rows
+   * of an earlier one is from the same page of the list, even if the address has changed: the new page may not have
+   * loaded, the pager may have led nowhere, or rows were added.
    */
   function placeOf({ keys, idx }: GridRead): string {
     if (idx.some(Boolean) || new Set(keys).size < 2) return rows.scope;

@@ -69,7 +69,7 @@ export function makeLoop(
       await walkScreen(item, normalized);
       failedPages.notePage(item);
     } catch (failure) {
-      // if the owner has stopped the capture, the failure says nothing about the page
+      // if the owner has stopped the capture, that may have caused the failure
       if (record.status === 'running') {
         const reason = messageOf(failure);
         crawl.count('errors');

@@ -53,7 +53,9 @@ export function makeNamedRecords(crawl: Crawl) {
   const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}]+/gu, ' ');
 
   return {
-    /** Notes what a page looks like. `look` has its titles, columns and fields; `parts` lacks the titles. */
+    /**
+     * Notes what a page looks like. `look` has its titles, columns and fields; `parts` has only the columns and fields.
+     */
     note(address: string, look: string, parts: string) {
       const { pages, same } = known();
       const end = placeOfLast(address);

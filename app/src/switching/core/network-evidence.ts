@@ -314,7 +314,7 @@ export function makeNetworkEvidence(
     const samples = records
       .filter(({ url }) => url && !DRAWN_WITH.test(url))
       .map((record) => {
-        // only the debugger knows which control had been clicked when the request began
+        // only the debugger's records name the control that had been clicked when the request began
         const from = record.kind === 'cdp' ? record.trigger : trigger;
         const source = record.response_metadata_source;
         return {

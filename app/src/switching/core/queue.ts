@@ -361,7 +361,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
       const { visited, queue } = crawl.now;
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
-      // a menu or dialog says nothing about the kind of page, and a page captured again after a pause says nothing new
+      // a menu or dialog doesn't show what this kind of page looks like, and a page captured again after a pause shows
+      // nothing new
       if (meta.state !== 'page' || counted.has(key)) return added.length;
       counted.add(key);
       noteLinks(meta, found, item);

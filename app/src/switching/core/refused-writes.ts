@@ -54,7 +54,8 @@ export function makeRefusedWrites(
   }
 
   host.onRefused((refused) => {
-    // a connection by socket is refused before it sends any data, but a control that opens one probably wants to write
+    // a connection by socket is refused before it sends any data, but a control that opens one would probably have
+    // changed something
     const isSocket = refused.type === 'websocket' && network.trigger !== undefined;
     if (refused.contract || isSocket) hold({ ...refused, type: asDebugger(refused.type) });
   });

@@ -110,7 +110,7 @@ export const folderOf = (address: string) => {
 export const recordIds = ({ searchParams }: URL) =>
   [...searchParams].flatMap(([key, value]) => (ID_KEYS.has(key.toLowerCase()) ? [value] : []));
 
-/** Identifies the record that an address shows, whatever else the address says. Empty if it names none. */
+/** Identifies the record that an address shows, regardless of the rest of the address. Empty if it shows none. */
 export function recordOf(address: string): string {
   const { normalized, template } = normalizeUrl(asRead(address));
   const url = template.includes('{id}') && parseUrl(normalized);

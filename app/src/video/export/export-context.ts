@@ -19,7 +19,9 @@ export interface ExportContext {
   info: ReadonlyMap<string, MediaFile>;
   /** Number for the next temporary file. */
   seq: number;
-  /** How footage fits into the frame if the plan doesn't say so. If this is empty, the footage's shape decides. */
+  /**
+   * How footage is fitted into the frame if the plan doesn't set that. If this is empty, the footage's shape decides.
+   */
   fit: Fit | '';
   agentId: string;
   /** Results that all exports of a render share. */

@@ -1,4 +1,4 @@
-/** Reads which sounds a page wants in its video. Its numbers are checked, since they go into a filter graph. */
+/** Reads which sounds a page's video should have. The numbers are checked, since they go into a filter graph. */
 import { asFields, asList, textOrJson } from '../../foundation/outside-values.ts';
 import { clamp, num } from '../plan/values.ts';
 

@@ -12,7 +12,7 @@ import { readPageAudio, type PageAudio } from './page-audio.ts';
 
 /** What all pages of a render share: the files that they may read, and the requests that were refused. */
 export interface PageFiles {
-  /** Files by their names in the page's "assets/" folder. */
+  /** The path on disk of each file, keyed by its name in the page's "assets/" folder. */
   assets: ReadonlyMap<string, string>;
   refused: Set<string>;
 }

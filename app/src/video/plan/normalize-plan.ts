@@ -287,7 +287,9 @@ function readExports(list: unknown[], aspect: Aspect): VideoExport[] {
   return exports;
 }
 
-/** The source of each file in the plan's `assets`, by name. A map, because a file may be called "__proto__". */
+/**
+ * Maps the names of the files in the plan's `assets` to their sources. A map, because a file may be called "__proto__".
+ */
 function readAssets(raw: Fields): Map<string, string> {
   const entries = Object.entries(raw);
   if (entries.length > MAX_ASSETS) throw new PlanError(`at most ${MAX_ASSETS} assets`);
