@@ -10,7 +10,7 @@ import { openForWriting } from './open-elsewhere.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
 const LONGEST_TURN_MS = 8;
-/** About how many files the system is asked one by one whether they are open. */
+/** If there are more files than this, the system isn't asked about each of them whether it is open. */
 const MOST_ASKED = 1000;
 /** Linux notes the time of typing in a terminal only in steps of 8 seconds. */
 const TERMINAL_STEP_MS = 8000;

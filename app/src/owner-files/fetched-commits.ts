@@ -76,7 +76,7 @@ function checkoutOf(rel: string): string[] {
   return at < 0 ? [] : [parts.slice(0, at + 1).join(sep)];
 }
 
-/** The files changed by commits that a checkout has got since the time `since` and that nobody made here. */
+/** The files changed by commits that came into a checkout from elsewhere since the time `since`. */
 async function changedElsewhere(data: string, since: number): Promise<string[]> {
   let had: string | undefined;
   const made = new Set<string>();
@@ -89,7 +89,7 @@ async function changedElsewhere(data: string, since: number): Promise<string[]> 
   if (!had) return [];
   const listed = ['-c', 'core.quotePath=false', 'log', '--format=%x00%H', '--name-only', '--no-renames'];
   const names: string[] = [];
-  // the owner may still finish a merge with conflicts
+  // counts the commits of an unfinished merge too, since the owner may still finish it
   const isMerging = await isThere(join(data, 'MERGE_HEAD'));
   for (const tip of isMerging ? ['HEAD', 'MERGE_HEAD'] : ['HEAD']) {
     // leaves out commits that were only copied or rebased

@@ -133,8 +133,8 @@ export async function stepsBack({
 }
 
 /**
- * Runs commands of `stepsBack`, each also if another fails. Returns the branches and tags that they have moved, and the
- * first failure.
+ * Runs the commands of `stepsBack`, even if one of them fails. Returns the branches and tags that they have moved, and
+ * the first failure.
  */
 export async function runSteps(present: string, steps: Step[]) {
   const moved: MovedRef[] = [];
@@ -262,7 +262,8 @@ async function notesAt(repository: string, revision: string): Promise<[string, s
 export type NamedCommits = Map<string, string>;
 
 /**
- * Whether a line of `namedCommits`, or its name, is that of another repository's branch, as it was when last fetched.
+ * Whether a line of `namedCommits`, or a name in it, stands for a branch of another repository, as it was when last
+ * fetched.
  */
 export const isOthers = (line: string) => line.startsWith('refs/remotes/');
 

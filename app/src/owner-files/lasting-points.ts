@@ -23,7 +23,7 @@ const MOST_UNCHANGED = 40;
 const MOST_AGAIN = 10;
 /** How many files all points may hold together: each takes up a name on the disk, even if the points share its copy. */
 const MOST_FILES = 800_000;
-/** A restore point counts as at least this many files, since each also takes time. */
+/** A restore point counts as at least this many files, since even a small one takes time to handle. */
 const LEAST_FILES = 2000;
 
 /**
@@ -35,7 +35,10 @@ export async function removeOldPoints() {
     if (isPast(takenAt(id)) && !isInUse(id) && isPast(await lastWrittenInto(id))) await removePoint(id);
 }
 
-/** Deletes old and surplus restore points. Those in `needed` are neither deleted, nor do others make room for them. */
+/**
+ * Deletes old and surplus restore points. Those in `needed` are never deleted, and no other point is deleted to make
+ * room for them.
+ */
 export async function sweepPoints(needed: ReadonlySet<string>) {
   await removeOldPoints();
   const points = await allPoints();

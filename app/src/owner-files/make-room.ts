@@ -87,7 +87,7 @@ export async function makeRoom(
 const surestFirst = (a: Gain, b: Gain) =>
   Number(Boolean(a.file.yours)) - Number(Boolean(b.file.yours)) || b.bytes - a.bytes;
 
-/** The disks in the folder, each with a place on it: another disk may be mounted inside. */
+/** Maps the disks in the folder to a path on each of them: another disk may be mounted inside. */
 async function disksIn({ point, folder }: Restorable): Promise<Map<number, string>> {
   const disks = new Map([[(await stat(folder)).dev, folder]]);
   for (const { rel } of point.folders ?? []) {

@@ -47,7 +47,10 @@ const NEXT_ENTRY = /(\},|>(?=<))/g;
  * fields into cells of a spreadsheet.
  */
 const BETWEEN_FIELDS = /[,;|"\t()[\]]/;
-/** How mail programs name the file of a letter: by a number, in a folder `new` or `cur`, or with this ending. */
+/**
+ * How mail programs name the file of a letter: by a number, in a folder `new` or `cur`, or with the ending ".eml" or
+ * ".emlx".
+ */
 const LETTER = /(^|[\\/])(\d+|(new|cur)[\\/][^\\/]+|[^\\/]+\.emlx?)$/;
 /** How mail programs name a file that holds a whole folder of letters, and how each letter begins there. */
 const MAILBOX = /(^|[\\/])[^.\\/]+(\.mbo?x)?$/i;
@@ -221,7 +224,10 @@ async function hasGotAny(
   return own !== undefined && (await withoutAlike(come, own)).length > 0;
 }
 
-/** Whether a file has got measured values that an agent wrote in another way. Can't be seen in a new database. */
+/**
+ * Whether a file may have got measured values that an agent wrote in another way. True for a new database or packed
+ * file, where that can't be found out.
+ */
 async function mayHaveConverted(file: TwoVersions, measured: ReadonlySet<string>): Promise<boolean> {
   if (!file.saved && (await packingOf(file.present))) return true;
   if (await isBinaryFile(file.present)) return false;

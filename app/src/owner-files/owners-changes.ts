@@ -392,8 +392,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
 
 /**
  * An agent may have replaced a database while a program had it open. The program then goes on writing into the journal
- * of the old database. If nothing else has changed since, returns how many of the changes came up to that replacement;
- * else 0.
+ * of the old database. If nothing else has changed since, returns the number of changes up to that replacement;
+ * otherwise 0.
  */
 async function countUntilCutOff(changes: Change[], place: string, ctimeMs: number): Promise<number> {
   const last = changes.findLastIndex(({ replacedAt }) => replacedAt);
@@ -451,7 +451,7 @@ async function goneAfterMove(
       const place = join(step.folder, rel);
       const first = firstPlaces.get(place) ?? place;
       if (isByOwner(step)) presentPlaces.delete(place); // the file is back
-      // what agents do with another file that has had this place since tells nothing about the one that they moved
+      // a later change by agents to another file at this place doesn't concern the file that they moved
       if ((now || (first === place && movedBefore.has(place))) && !isByOwner(step)) continue;
       presentPlaces.delete(first);
       const version = was && !isByOwner(step) ? versionOf(was) : '';

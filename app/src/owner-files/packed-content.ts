@@ -66,7 +66,7 @@ function packingIn(beginning: string): 'known' | 'unknown' | undefined {
 
 export type ReadableKind = 'known' | 'unknown' | 'text';
 
-/** Like `packingOf`, but also tells a text from other files, such as photos. */
+/** Like `packingOf`, but returns "text" for a plain text, and undefined only for other files, such as photos. */
 export async function kindOf(path: string): Promise<ReadableKind | undefined> {
   const bytes = await readBeginning(path, SHOWS_TEXT).catch(() => Buffer.of());
   return packingIn(bytes.toString('latin1', 0, LONGEST_MARK)) ?? (beginsBinary(bytes) ? undefined : 'text');

@@ -260,7 +260,7 @@ async function tryOut(trial: Trial<Happens>) {
     if (act === 'bring') return bring();
     if (HAS_TWO.includes(act) && (file === to || `${to}/`.startsWith(`${file}/`) || !before.has(file)))
       return;
-    // a file manager asks before it replaces something
+    // a file manager asks the owner before it replaces something, so this isn't done
     const areFolders = isFolder(before.get(file)) && isFolder(before.get(to));
     if (isOwner && HAS_TWO.includes(act) && before.has(to) && !(act === 'merge' && areFolders)) return;
     const isMade = ['write', 'write_file', 'edit_file', 'folder'].includes(act);

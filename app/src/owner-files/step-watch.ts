@@ -223,7 +223,7 @@ async function followOwners(folder: string, step: Step, isLong = false) {
   if (writing) return writing.follow(seen);
   const below = [...foldersAbove([...it.files.keys(), ...it.marks.keys()])].map((rel) => join(folder, rel));
   const isSkipped = (name: string, beside: string[]) => madeByTools(name, beside) !== 'no';
-  // a new branch or tag may change nothing else in a repository
+  // watches these folders with all that is in them: a new branch or tag may change nothing else in a repository
   const whole = it.repositories.map((rel) => join(folder, rel, 'refs'));
   step.writing = watchWriting(folder, below, { before, since, ran, seen, isSkipped, isLong, whole });
   await step.writing;

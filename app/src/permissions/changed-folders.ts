@@ -118,7 +118,7 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
   if (!program) return true;
   const name = programName(program.text);
   if (CHANGE_NOTHING.has(name) || (name === 'sed' && !words.some(isInPlace))) return true;
-  // the line after "sh -c" is a command of its own in `commandsIn`
+  // `commandsIn` lists the line after "sh -c" as a command of its own, which is checked by itself
   if (SHELLS.has(name) && /^-\w*c$/.test(option?.text ?? '')) return true;
   if (name === 'find' && /^-(exec|ok)/.test(words.at(-1)?.text ?? ''))
     return !next || changesNothing(next.words, undefined);

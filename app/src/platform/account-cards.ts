@@ -1,4 +1,7 @@
-/** Makes the summary of the owner's plan and the card with their invitation link, each from several answers. */
+/**
+ * Makes the summary of the owner's plan and the card with their invitation link, each from several of the platform's
+ * answers.
+ */
 import { asNumber } from '../foundation/outside-values.ts';
 import type { Account, AccountPlanSummary, InviteCard } from '../shared/records/basics.ts';
 import type { Credits } from '../shared/records/panel.ts';

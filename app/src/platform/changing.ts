@@ -69,8 +69,8 @@ export async function answeredBefore(next: NewChange, caller: Caller): Promise<R
       continue;
     }
     if ((isOnTime(earlier) || earlier.answer) && !saysTheSame(earlier, next)) continue;
-    // an open screen may send the same thing twice on purpose; one that was closed and opened again doesn't know what
-    // it sent
+    // an open screen may send the same thing twice on purpose, but one that was closed and opened again has no record
+    // of what it sent
     const isInSight = !isLeft(earlier.visit) || earlier.visit === callersVisit();
     const isHeard = earlier.listeners > 0 && isInSight && earlier.id !== next.id;
     if (isOnTime(earlier) && isHeard) continue; // the owner has pressed the button again to make a second change

@@ -171,7 +171,8 @@ async function launch(
       '--disable-renderer-backgrounding',
       '--disable-backgrounding-occluded-windows',
       ...switches,
-      // lets origins do without a port, so that they keep their storage when the port changes
+      // lets the app's origins have no port in their addresses, so that they keep their storage when the server's port
+      // changes
       `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`,
       ...(headless
         ? ['--headless=new', '--screen-info={1440x900}']
