@@ -12,7 +12,7 @@ export function fitsWildcards(
   { starStopsAt = '', caseCounts = false } = {},
 ): boolean {
   const [wanted, given] = caseCounts ? [pattern, text] : [pattern.toLowerCase(), text.toLowerCase()];
-  // most texts end otherwise than the pattern, which saves the slow comparison
+  // most texts don't end like the pattern, and then the slow comparison isn't needed
   const end = wanted.slice(Math.max(wanted.lastIndexOf('*'), wanted.lastIndexOf('?')) + 1);
   if (!given.endsWith(end)) return false;
   const pieces = wanted.match(/\*+|./gsu) ?? [];

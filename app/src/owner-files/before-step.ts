@@ -110,7 +110,8 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
   for (const path of named) {
     const inWorkFolder = await realFolder(workFolderFor(path, place));
     const folder = inWorkFolder || (await realFolder(path.replace(IN_REPOSITORY, '')));
-    // saved file by file, a repository would lose commits on which the owner's later ones build: see `lost-refs.ts`
+    // a repository isn't saved file by file: a restore would lose commits on which the owner's later ones build, see
+    // `lost-refs.ts`
     const commits = folder && !inWorkFolder && commitsAround(folder);
     if (commits && isWithin(folder, commits)) continue;
     if (folder && (inWorkFolder || (await isOwnersWork(folder)))) found.push(folder);

@@ -102,7 +102,7 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
         filed.set(place, Object.assign(earlier.file, { left, byProgram: true }));
       continue;
     }
-    // if one work folder lies inside another, both record the same change
+    // if one work folder lies inside another, the same change is recorded for both, and counts only once
     const isAgain =
       known &&
       isState(left) &&
@@ -110,7 +110,7 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
       isSameState(left, known.left) &&
       isSameWas(was, known.was);
     const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
-    // the owner may have made a new file under the name of one that the agent had moved away
+    // a new file that the owner has made under the name of one that the agent had moved away counts as another file
     const isAnother = known?.left === null && was && !isSameWas(known.was, was);
     const owners = isOn ? known?.owners : change.before;
     // an agent had made or moved the file here, and has now deleted or replaced what the owner wrote into it since
@@ -235,7 +235,7 @@ export const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
 /** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
 async function isBack({ created, before, first }: ChangedFile, now: string | FileState): Promise<boolean> {
   if (created) return !now;
-  // another file may have the same size and date
+  // compares the content if possible, since another file may have the same size and date
   const digest = isState(now) && now?.digest && (await sha256File(before));
   if (digest) return digest === (now as FileState)?.digest;
   if (isSameWas(first, now)) return true;

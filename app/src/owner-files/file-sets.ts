@@ -18,7 +18,7 @@ const COMMON_MARKS = [
   { mark: /^CURRENT$/, beside: /^MANIFEST-\d+$/ },
   { mark: /^segments_\w+$/, beside: /^_\w+\.\w+$/ },
   { mark: /^service\.properties$/, beside: /^seg0[/\\]/ },
-  // Taskwarrior moves a task that is done to another file
+  // Taskwarrior moves a task that is done from one of these files to another
   { mark: /^pending\.data$/, beside: /^undo\.data$/ },
 ];
 /** Folders of Bazaar, Jujutsu, Pijul and Darcs. Git, Mercurial and Subversion are handled by other modules. */

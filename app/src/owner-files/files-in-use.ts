@@ -74,7 +74,8 @@ export async function waysBack(
     : undefined;
   for (const [rel, way] of ways) {
     const path = join(folder, rel);
-    // an agent has moved the program's file here: overwritten, it would give the program the content of another file
+    // an agent has moved the program's file here: if it were overwritten, the program would get the content of another
+    // file
     if (typeof way === 'string' && (await isMoved?.(path)))
       ways.set(rel, { closeFirst: namesOf(partsOf(rel).flatMap((part) => holders.get(part) ?? [])) });
   }

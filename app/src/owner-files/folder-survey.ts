@@ -277,7 +277,8 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
       return [];
     }
     if (file) await addOther(walk, path, file, isHistoryToo(name));
-    // a program makes its sockets anew, but may need the folder
+    // a folder that has only pipes and sockets is listed as empty too, since the program that uses them may need the
+    // folder
     if (file?.isFIFO() || file?.isSocket()) kept--;
   }
   if (!kept && rel) found.emptyFolders.push(rel);

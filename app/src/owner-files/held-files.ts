@@ -197,7 +197,7 @@ export async function isCopied(place: string, path: string, earlier: string, end
 async function giveNamesBack({ place, path, version, parts }: Unnamed): Promise<boolean> {
   try {
     const [present, own] = [await lstat(place), await lstat(path)];
-    // the agent may have closed its copy to others
+    // takes over the mode of the agent's copy, which may be closed to others
     if (parts.has('') && present.mode !== own.mode) await chmod(path, present.mode & MODE);
     for (const ending of parts.keys())
       await linkOver(path + ending, place + ending, ending ? undefined : version);

@@ -103,7 +103,7 @@ export async function lostRefs({ owner, conversation }: Whose): Promise<Map<stri
   const all = new Map<string, LostRefs[]>();
   for (const lost of losses) all.set(lost.repository, [...(all.get(lost.repository) ?? []), lost]);
   for (const [repository, lost] of all) {
-    // where an agent had begun a repository anew, there may be a submodule's `.git` file again
+    // where an agent had begun a repository anew, there may be a submodule's `.git` file again: then nothing is lost
     if ((await isThere(repository)) && !isFolder(repository)) {
       all.delete(repository);
       continue;
@@ -271,7 +271,8 @@ async function lookAt(repository: string): Promise<NamedCommits> {
   const known = looks.get(repository);
   if (known?.times === times) return known.refs;
   const refs = await namedCommits(repository).catch((): NamedCommits => new Map());
-  // another change within the same step of the clock would leave the same time
+  // remembers this only if nothing has just changed: another change within the same step of the clock would leave the
+  // same time
   if (newest < began - CLOCK_STEP_MS) remember(looks, repository, { refs, times });
   return refs;
 }

@@ -67,7 +67,7 @@ export async function dropOldJournals(
     if (mayComeBack || !(await isDatabase(place)) || (await isCopied(place, second, earlier))) continue;
     const own = second && (await heldFacts(second, rel.slice(beside.length)));
     const isOwn = own && fileId(own) === fileId(journal);
-    // programs make a missing index again
+    // an index needn't be kept, since programs make a missing one again
     const isKept = second ? isOwn || rel.endsWith(SHARED) : earlier;
     if (isKept && !(await isOpenAnywhere(place))) await rm(path, { force: true });
   }

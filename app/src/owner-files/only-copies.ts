@@ -83,7 +83,7 @@ export async function withMovedLines<File extends TwoVersions>(
   const documents: TwoVersions[] = [];
   for (const file of taken.length ? staying : []) {
     if (await isBinaryFile(file.saved)) {
-      // if an agent has packed this file into an archive, the archive lists its name
+      // also looks for the file's name: if an agent has packed the file into an archive, the archive lists that name
       if (await isThere(file.present))
         gone.add(Buffer.from(onDisk(basename(file.present))).toString('latin1'));
       if ((await packingOf(file.saved)) === 'known') documents.push(file);

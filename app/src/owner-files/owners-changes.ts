@@ -223,7 +223,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     if (isMarked || (there && !found)) {
       const work = await byMark(place);
       const { yours } = work;
-      // marks in repositories also tell what a file contains
+      // in repositories, the marks also tell what a file contains, so nothing else is compared
       if (repositoryOf(pathBelow(folder, place))) return work;
       // a file that an agent has put where a link was: its mark doesn't tell whether the owner has written into it
       if (!yours && found && !(await isThere(saved))) return { yours: (await of(place, '')).yours };
@@ -269,7 +269,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const all = inOrder(place);
     const count = found ? await countUntilCutOff(all, place, found.ctimeMs) : 0;
     for (const { was, now, beside, isBack, wasOpen, held, wasWritten } of all.slice(0, count || Infinity)) {
-      // if one work folder lies inside another, both record the same change
+      // if one work folder lies inside another, the same change is recorded for both, and counts only once
       if (was.state === null && now.state && left.state && isSameState(left.state, now.state)) continue;
       wasClosed = held?.wasClosed === true;
       wentOn = wasOpen && was.copy;
@@ -365,7 +365,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   /** Whether an agent has later made another file where it had moved one. The moved file was missing by then. */
   const isMadeAnew = (place: string, { at, version }: Move) =>
     inOrder(place).some(({ was, now, isBack, ...change }) => {
-      // if one work folder lies inside another, both record the same move
+      // if one work folder lies inside another, the same move is recorded for both, so this isn't another file
       const isMove = now.state && versionOf(now.state) === version;
       return change.at > at && was.state === null && !isBack && !isMove;
     });

@@ -49,7 +49,7 @@ export async function* unpackedFrom(path: string): AsyncGenerator<Buffer> {
       if (left <= 0) return;
     }
   } catch {
-    // the rest is damaged
+    // the rest is damaged, so only what was unpacked before counts
   }
 }
 

@@ -153,7 +153,7 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
   if (mostFiles && !found.complete)
     return { skipped: 'too_large' as const, uncovered: uncoveredPart([], false)! };
   const files = [...held.files, ...held.history];
-  // before copying, so that the next restore point doesn't take a copy that has become outdated
+  // done before copying, so that the next restore point doesn't take a copy that has become outdated
   await noteNextChanges(found.files.map(({ rel, ctimeMs }) => [join(folder, rel), ctimeMs]));
   for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {
     await mkdir(savedCopy(id, parent), { recursive: true }).catch((failure: unknown) => {

@@ -99,7 +99,7 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
       if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left) };
       discarded = await discard(copy.path);
     }
-    // if this fails, git forgets the working tree by itself in time
+    // if this fails, git itself forgets the working tree after a while
     if (copy.branch) await forgetWorkingTree(folder, copy.path).catch(() => {});
     changePlaces(({ places }) => void delete places[placeKey(whose)]?.copy);
     return { ok: true, ...(discarded && { discarded }) };
@@ -136,7 +136,7 @@ async function clearUnfinished(path: string, folder: string) {
 
 async function removeWithBranch(path: string, folder: string) {
   await rm(path, { recursive: true, force: true });
-  // git may have made the working tree, the branch, both or neither
+  // git may have made the working tree, the branch, both or neither, so failures are ignored
   await forgetWorkingTree(folder, path).catch(() => {});
   await dropUnusedBranch(folder, branchOf(path)).catch(() => {});
 }

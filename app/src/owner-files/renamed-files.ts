@@ -166,7 +166,7 @@ function newNames({ from, to }: Renamed): string[] {
 
 function namesOfFile(name: string): string[] {
   const bare = name.slice(0, name.length - extname(name).length);
-  // style sheets leave out a "_" at the beginning
+  // style sheets name a file without the "_" at its beginning
   const names = new Set([bare, bare.replace(/(^|\/)_(?=[^/]+$)/, '$1')]);
   return [...(bare === name ? [] : [name, ...addressesOf(name)]), ...[...names].flatMap(withoutEnding)];
 }

@@ -76,7 +76,7 @@ export async function planRestore(
       if (isSame !== undefined) databases.add(rel);
       if (isSame !== undefined) state = isSame ? 'same' : 'changed';
     }
-    // a wrong `chmod` may also make a file unreadable for its owner
+    // a file that only became unreadable, by a wrong `chmod` for example, is restored too
     if (state === 'unclear' && (await isClosed(target, rel))) besides.push({ rel, does: 'replace' });
     else if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
     else {
@@ -199,7 +199,7 @@ export async function planRestore(
     const work = await owners.of(place, savedCopy(point.id, rel));
     const { moved = [], deleted, isMixed, isUnsure } = work;
     const copy = deleted || work.owners;
-    // newer versions of files that an earlier restore has put back: they are still where an agent had moved them
+    // if an earlier restore has put such files back, their newer versions are still where an agent had moved them
     if (removes) movedAway.push(...moved);
     if (!copy) return;
     // the latest orders may be in a database's journal alone, so its own bytes don't tell

@@ -136,7 +136,8 @@ export async function watchUnsaved(origin: ActionOrigin, command?: string) {
     for (const place of (await ownersWriters(files.keys())).keys()) files.delete(place);
     for (const place of await saving.among([...files.keys()])) files.delete(place);
     const isAtHome = (place: string) => Boolean(pathBelow(home, place));
-    // a web server writes in its website's folder all the time
+    // leaves out what other accounts have written outside the home folder: a web server writes in its website's folder
+    // all the time
     const outside = [...files.keys()].flatMap((path) => (isAtHome(path) ? [] : { path, isNew: false }));
     for (const place of written ? await writtenByOthers(outside, written) : []) files.delete(place);
     const { owner_id = '' } = loadConfig();

@@ -116,7 +116,7 @@ export async function noteFor(
     ...pointsOf(step),
     ...files.flatMap(({ earlier }) => (earlier ? holderOf(earlier) : [])),
   ]);
-  // without the time for the restore point and the list of files, which may take longer than the command
+  // leaves out the time for the restore point and the list of files, which may take longer than the command
   const from = ran?.from ?? beganAt;
   const inForegroundUntil = goesOn ? from + MOMENT_MS : Infinity;
   const lasted = Math.min(Date.now(), ran?.until ?? Infinity, inForegroundUntil) - from;
@@ -268,7 +268,7 @@ export async function writtenByServers(
   const places = changes.map(({ rel }) => join(folder, rel));
   const writers = await ownersWriters(places.filter((place) => open.has(place)));
   const belongsTo = open.size ? fileSetOf(files.keys()) : undefined;
-  // many servers open their database only for a moment
+  // a server that has written anything counts too, since many servers open their database only for a moment
   const mayHaveServed = latest !== undefined && (await serversHaveWritten(folder, latest.before));
   for (const place of places) {
     const isOpen = open.has(place);

@@ -44,7 +44,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
         /\b(rm\s+-[a-z]*r|rmdir|unlink|rmtree|rmSync|remove_tree)\b/,
       ),
       onOneLine(/\brobocopy\b/, /\s\/(mir|purge|move)\b/),
-      // the recycle bin also has what a restore has removed
+      // emptying the recycle bin also deletes what a restore has removed
       anywhere(/\b(trash-empty|(gio\s+trash|gvfs-trash|ktrash\d?)\s[^\n;|&]*--empty|Clear-RecycleBin)\b/),
     ],
   },
@@ -80,7 +80,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
       inOneCommand(/\b(docker|podman)\b/, /\bdown\b/, /\s(-v|--volumes)\b/),
       inOneCommand(/\b(docker|podman)\b/, /\bvolume\s+(rm|remove|prune)\b/),
       inOneCommand(/\b(docker|podman)\b/, /\bprune\b/, /\s--volumes\b/),
-      // a packed backup
+      // reading a packed backup into a database server
       onOneLine(/\.(sql|dump)\.\w+/, /\|/, databaseServer),
     ],
   },

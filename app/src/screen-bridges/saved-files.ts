@@ -56,7 +56,7 @@ export async function saveInFolder(folder: string, name: string, bytes: Uint8Arr
 /** Opens documents, pictures, sounds and videos. Other files are only shown in their folder. */
 export function openSaved(path: string): Promise<Opened> {
   return withSavedFile(path, async () => {
-    // a link may have another ending than its target
+    // checks both names, since a link may have another ending than its target
     if ([path, await realpath(path)].every(opensWithItsProgram)) {
       await shell.desktop.openPath(path);
       return { ok: true };

@@ -13,11 +13,11 @@ export function openWhatsNew(existingProfile: boolean) {
 export function whatsNew(): VersionNotes | null {
   const { version, notes } = currentNotes();
   const { whats_new_seen, first_version } = storedState();
-  // no notes that were seen already, nor after the owner went back from a newer version to this one
+  // shows no notes that the owner has seen already, and none after the owner went back from a newer version to this one
   if (!activeLoader() || whats_new_seen === version || isAboveRunning(whats_new_seen)) return null;
   const isFirstQuestion = !whats_new_seen && !first_version;
   if (isFirstQuestion) store({ first_version: version });
-  // no notes after a new installation
+  // shows no notes after a new installation
   if (notes.length && (wasInUse || !isFirstQuestion)) return { version, notes };
   ackWhatsNew();
   return null;

@@ -119,7 +119,7 @@ function installClock() {
       (seconds - startOf(video)) * numberOf(video, ['data-playback-rate'], 1) + mediaStartOf(video);
     target = Math.max(0, target);
     if (duration > 0) target = loop ? target % duration : Math.max(0, Math.min(target, duration - 0.001));
-    // a video whose time was never set may have drawn nothing yet
+    // a video whose time was never set may have drawn nothing yet, so its time is set in any case
     if (moved.has(video) && Math.abs(video.currentTime - target) <= 0.0005) return;
     moved.add(video);
     const arrived = happens(video, 'seeked');
