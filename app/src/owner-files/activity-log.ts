@@ -152,7 +152,7 @@ async function append<Entry extends ActivityEntry | UndoEntry>(entry: Entry): Pr
 
 /**
  * The newest rows that `isWanted` accepts. Can stop early, because an undo's row is newer than the row it undoes. With
- * `since`, a time in milliseconds, reads only up to the first row from before.
+ * `since`, a time in milliseconds, reads only up to the first row that is older.
  */
 export async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean, since = 0) {
   const rows: Omit<ListedActivity, 'can_undo'>[] = [];

@@ -126,8 +126,8 @@ async function deletedVersions(since: number) {
    */
   const copies = new Map<string, string>();
   /**
-   * Maps the version of each such file to the paths at which agents' programs deleted it, except files they had made
-   * there.
+   * Maps the version of each deleted file to the paths at which agents' programs deleted it, except files that they had
+   * made there.
    */
   const origins = new Map<string, string[]>();
   const created = new Set<string>();
@@ -175,7 +175,10 @@ export async function repositoriesOfAgents(
   };
 }
 
-/** When somebody last made a commit or a checkout in the repository to which a `.git` file leads; 0 for a folder. */
+/**
+ * When somebody last made a commit or a checkout in the repository to which a `.git` file leads; 0 if `.git` is a
+ * folder.
+ */
 async function lastCommitBeside(place: string): Promise<number> {
   const repository = await gitFolderOf(place);
   if (repository === place) return 0;

@@ -13,7 +13,7 @@ const FEWEST = 7;
 /** A line is looked up by this many of its rarest words. Words as short as `TOO_SHORT` don't count. */
 const TOO_SHORT = 2;
 const WORDS_FOR_FINDING = 3;
-/** At most this many lines are found by the same word. */
+/** At most this many lines are remembered for the same word. */
 const MOST_ALIKE = 10;
 /** Lines are read as Latin-1, in which the bytes of all but the English letters are `\x80` to `\xff`. */
 const WORD = /[\w\x80-\xff]+/g;

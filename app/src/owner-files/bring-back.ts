@@ -125,7 +125,10 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
  */
 async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { copy, folder }: Bringing) {
   const keyOf = (rel: string, version: Version) => `${basename(rel)} ${version}`;
-  /** Where the copy has each file by now, by name and version: the agent has only moved some of the deleted files. */
+  /**
+   * Maps the name and version of each wanted file to its path in the copy: the agent has only moved some of the deleted
+   * files.
+   */
   const moved = new Map(wanted.map(({ rel, inCopy }) => [keyOf(rel, inCopy), rel]));
   const deleted = wanted
     .filter(({ inCopy }) => inCopy === undefined)

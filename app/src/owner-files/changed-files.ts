@@ -80,7 +80,10 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
   await catchUp(whose.conversation);
   const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
-  /** Files that the owner restored. If that restore is undone, the agent's changes are there again. */
+  /**
+   * Maps the paths of files that the owner restored to the agent's changes: if that restore is undone, these changes
+   * are there again.
+   */
   const takenBack = new Map<string, { file: ChangedFile; replaced: Change['was'] }>();
   for (const { by, was, ...change } of all) {
     const { place, left, at, doubtful, wasOpen } = change;

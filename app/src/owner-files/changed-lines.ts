@@ -61,7 +61,8 @@ export async function compare(file: ChangedFile): Promise<Omit<WorkDifference, '
     return { ...plain, binary: true, same, hunks: [] };
   }
   const lines = diffLines(...texts);
-  // with other line ends no line differs, and yet a program on another system may not read the file any more
+  // if only the line ends differ, no line counts as changed, but a program on another system may no longer read the
+  // file
   const isSame = !lines.hunks.length && (await compareBytes(before, place)) !== 'changed';
   return { ...plain, ...lines, same: status === 'changed' && isSame };
 }

@@ -12,7 +12,10 @@ export interface Version {
   copy?: string | undefined;
   /** Whether this version contains work of the owner that is newer than the restore point. */
   yours?: 'yes' | 'maybe' | undefined;
-  /** Where a copy of the owner's newer work is kept, if an agent deleted it before this version; else empty. */
+  /**
+   * The path of a copy of the owner's newer work, if an agent deleted this work before the version was made; otherwise
+   * empty.
+   */
   deleted?: string | undefined;
   /**
    * The copy `deleted` may be the agent's work: the file changed while both owner and agent were at work, and no

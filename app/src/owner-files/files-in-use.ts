@@ -87,7 +87,10 @@ export async function waysBack(
   return ways;
 }
 
-/** Where files were that agents have deleted or replaced since the time `since`, while a program had them open. */
+/**
+ * The former places of files that agents have deleted or replaced since the time `since`, while a program had them
+ * open.
+ */
 export async function placesOfHeld(since: number): Promise<FormerPlaces> {
   const places = new Map<string, string>();
   for (const { folder, files } of await changesSince(since, () => true))

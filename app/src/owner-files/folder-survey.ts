@@ -16,7 +16,10 @@ import { madeByTools } from './made-by-tools.ts';
 
 /** A folder with more files is probably a whole disk. */
 const MOST_FILES = 50_000;
-/** The survey uses blocking calls, three times as fast as others. It pauses after this long, so that windows react. */
+/**
+ * The survey uses blocking calls, which are three times as fast as asynchronous ones. It pauses after this long, so
+ * that windows react.
+ */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
 /** Errors for files and folders that can't be read: locked by a program, another user's, or with too long a path. */
@@ -122,8 +125,8 @@ export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): bool
 }
 
 /**
- * Whether a file's time is later than a moment of `Date.now()`. That has whole milliseconds only, so a plain comparison
- * would take what was written just before the moment for later.
+ * Whether a file's time is later than a moment of `Date.now()`. Such a moment has whole milliseconds only, so a plain
+ * comparison would count a file as later that was written just before the moment.
  */
 export const isAfter = (time: number, moment: number) => Math.floor(time) > moment;
 

@@ -64,7 +64,10 @@ export async function stepsBack({
   const checkedOut = await headOf(present, has);
   const rebased = await branchInRebase(saved);
   let loose: Promise<Set<string>> | undefined;
-  /** Whether nothing leads to the commit of another repository's branch any more. Git may drop hundreds at once. */
+  /**
+   * Whether no branch, tag or the like leads to this commit of another repository's branch any more. The first call
+   * looks up all such commits, since git may have dropped hundreds at once.
+   */
   async function isLoose(commit: string): Promise<boolean> {
     loose ??= looseAmong(
       present,
@@ -84,7 +87,7 @@ export async function stepsBack({
       continue;
     }
     const isOwners = isDeleted(nameIn(`${name} ${commit}`));
-    // a branch that was deleted in another repository stays away if its commits are still here: it was merged
+    // a branch of another repository that was deleted isn't restored if its commits are still here: it was merged
     if (!now && isOwners && isOthers(ref) && !(await isLoose(commit))) continue;
     // the owner can only finish the rebase if the branch is where it was when the rebase began
     if (now && ref === rebased) {
@@ -102,7 +105,7 @@ export async function stepsBack({
     else if (!(await isWhole(present, now, commit))) steps.push(['update-ref', ref, commit]);
     else if (isOthers(ref)) continue;
     else if (ref.startsWith('refs/tags/'))
-      // a tag never moves by itself, so the saved one comes back and the new one gets another name
+      // git never moves a tag by itself, so the saved one comes back and the new one gets another name
       others.push(['update-ref', spareName(ref, now), now], ['update-ref', ref, commit, now]);
     else if (ref.startsWith('refs/notes/')) steps.push(...(await notesBack(present, ref, commit)));
     else if (await leadsTo(present, now, commit)) continue;
@@ -258,7 +261,7 @@ async function notesAt(repository: string, revision: string): Promise<[string, s
   });
 }
 
-/** What a branch, a tag or the like is called, and a line about it. */
+/** Maps the name of each branch, tag or the like to a line that describes it. */
 export type NamedCommits = Map<string, string>;
 
 /**
@@ -282,7 +285,7 @@ export async function namedCommits(repository: string): Promise<NamedCommits> {
   return new Map(lines.map((line) => [nameIn(line), line]));
 }
 
-/** The name under which `namedCommits` has a line. */
+/** The name in a line of `namedCommits`, which is the line's key there. */
 export const nameIn = (line: string) =>
   (/^refs\/(tags\/|stash )/.test(line) ? /^\S+ \S+/ : /^\S+/).exec(line)?.[0] ?? line;
 

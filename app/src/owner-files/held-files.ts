@@ -1,7 +1,7 @@
 /**
- * Second names for files that programs have open, so that an agent can't destroy what they write by deleting the first.
- * On the disk of the app's data this is a hard link. On another disk the app opens the file itself, and if an agent
- * deletes it, copies it after each change until no program writes it any more.
+ * Second names for files that programs have open, so that an agent can't destroy what they write by deleting the first
+ * name. On the disk of the app's data this is a hard link. On another disk the app opens the file itself, and if an
+ * agent deletes it, copies it after each change until no program writes it any more.
  */
 import type { FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -172,8 +172,8 @@ async function partsWithoutName(place: string, path: string): Promise<Unnamed['p
 }
 
 /**
- * Whether the new file is a mere copy: the same as the replaced one is now, or as that one's copy `earlier`. False if
- * somebody is writing to it. `written` has the `fileId` of each such file.
+ * Whether the new file is a mere copy: it has the same content as the replaced file has now, or as `earlier`, a copy of
+ * the replaced file. False if somebody is writing to it. `written` has the `fileId` of each such file.
  */
 async function isReplacedByCopy({ place, path, parts }: Unnamed, earlier: string, written: Set<string>) {
   const present = await lstat(place).catch(() => undefined);
@@ -184,8 +184,8 @@ async function isReplacedByCopy({ place, path, parts }: Unnamed, earlier: string
 }
 
 /**
- * Whether the file at `place`, or its journal, is the same as the one with this second name is now, or as its copy
- * `earlier`.
+ * Whether the file at `place`, or its journal, has the same content as the file with this second name has now, or as
+ * `earlier`, a copy of that file.
  */
 export async function isCopied(place: string, path: string, earlier: string, ending = ''): Promise<boolean> {
   const open = openFiles.get(path)?.parts.get(ending);
@@ -295,7 +295,7 @@ async function copyOne(path: string, file: OpenFile) {
   if (!(await isThere(dirname(path)))) return close(path); // the restore point was deleted
   const beganAt = Date.now();
   const names = [...parts.values()].map(nameOf);
-  // asked before the copy, so that the last copy has all that was written
+  // checked before copying, so that the last copy has all that was written
   const isWritten =
     (await ownersWriters([place], { isDeleted: true })).size > 0 ||
     // in a folder on another computer, each file may seem to belong to another account, and so to be open for ever

@@ -19,7 +19,10 @@ import {
 const KEPT_MS = 7 * DAY_MS;
 /** Restore points of folders in which no agent has changed anything are kept only among the newest of all points. */
 const MOST_UNCHANGED = 40;
-/** How many second and later restore points of runs are kept, for all runs together. */
+/**
+ * A run takes a further restore point of a folder if the owner has worked there meanwhile. This many of these points
+ * are kept, for all runs together.
+ */
 const MOST_AGAIN = 10;
 /** How many files all points may hold together: each takes up a name on the disk, even if the points share its copy. */
 const MOST_FILES = 800_000;

@@ -125,8 +125,8 @@ export async function lostRefs({ owner, conversation }: Whose): Promise<Map<stri
 
 /**
  * Returns a test for the commits, tags and stashes that a repository has got during a short command: whether the
- * command has made them, and not the owner. In doubt they count as the owner's, and are named if an agent drops them
- * later.
+ * command has made them, and not the owner. In doubt they count as the owner's, so the owner is told if an agent
+ * deletes them later.
  */
 function ownWork(commands: Command[] = [], folder: string): (repository: string) => Promise<boolean> {
   // a script may run git too, but nothing tells whether it has

@@ -95,7 +95,7 @@ const sizeOf = async (path: string) => (await unlessMissing(lstatIfThere(path)))
 /**
  * Returns a function that finds those of the files `paths` that have the same content as a given file. Empty files
  * don't count. Only files of the same size are read. If there are several, as a camera may make thousands, only those
- * with the same bytes in the middle.
+ * are read whole that have the same bytes in the middle.
  */
 export async function sameContentAmong(paths: string[], digestOf = digestsOnce()) {
   const bySize = await sortedBy(sizeOf, paths);
@@ -197,8 +197,8 @@ export async function keepNewNames(
     for (const file of files) file.yours = 'maybe';
   const movedToo = made.flatMap((file) => (file.yours ? [] : { to: file.rel, file }));
   const documents = staying.flatMap(({ rel, does }) => (does === 'remove' ? join(folder, rel) : []));
-  // an agent's copies of the pictures stay beside the owner's new document. The first pictures aren't marked: they come
-  // back for the old document, which comes back too
+  // an agent's copies of pictures stay if the owner's new document uses them. The original pictures aren't marked: they
+  // come back for the old document, which comes back too
   for (const { file } of await calledBeside(movedToo, documents, folder)) file.yours = 'maybe';
 }
 

@@ -1,5 +1,5 @@
 /**
- * Tells whose the journal beside a database is. SQLite goes by the name alone: if an agent puts another database in
+ * Finds out to which database a journal belongs. SQLite goes by the name alone: if an agent puts another database in
  * place, as with `mv`, and leaves the journal there, the next program to open the new database takes the old rows from
  * it. So the app notes with which database it has first seen a journal, and takes away those that are left beside
  * another one.
@@ -50,7 +50,8 @@ interface Place {
 /**
  * Deletes journals that lie beside another database than their own, but only if the app still has the old database with
  * its journal, since programs may go on using these. `earlierOf` returns a copy of a file from before the agent's
- * command, if there is one. While a command `isAtWork`, it may put back a database that it has only moved.
+ * command, if there is one. While a command `isAtWork`, a journal stays unless its database was certainly deleted: the
+ * command may put the database back.
  */
 export async function dropOldJournals(
   { folder, journals, held }: Place,

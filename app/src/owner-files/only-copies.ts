@@ -98,7 +98,8 @@ export async function withMovedLines<File extends TwoVersions>(
       lines = await linesGoneFrom(file, SHORTEST_IN_LISTS);
       if (lines.gone.length) shortest = SHORTEST_IN_LISTS;
     }
-    // programs write much anew in databases and packed documents
+    // of databases and packed documents, only lines count that aren't there in another form either, since programs
+    // rewrite many lines in these files
     for (const line of near.includes(file) ? lines.gone : lines.moved) gone.add(line);
     for (const line of lines.moved) moved.add(line);
   }

@@ -80,7 +80,10 @@ export async function releaseHeld({ folder, held, timesOfLinks }: Watched) {
   timesOfLinks.clear();
 }
 
-/** Call this before a file gets or loses a second name, and the returned function afterwards. */
+/**
+ * Reads a file's change times. Call this before the file gets or loses a second name, and the returned function
+ * afterwards: it returns the times that have changed.
+ */
 async function changeTimes(place: string) {
   const look = () =>
     Promise.all(

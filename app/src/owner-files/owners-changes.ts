@@ -225,10 +225,10 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const { yours } = work;
       // in repositories, the marks also tell what a file contains, so nothing else is compared
       if (repositoryOf(pathBelow(folder, place))) return work;
-      // a file that an agent has put where a link was: its mark doesn't tell whether the owner has written into it
+      // if an agent has put a file where a link was, the file's mark doesn't tell whether the owner has written into it
       if (!yours && found && !(await isThere(saved))) return { yours: (await of(place, '')).yours };
-      // nor does the mark of a link that an agent has put where a file was tell whether the owner had deleted the file
-      // before
+      // if an agent has put a link where a file was, the link's mark doesn't tell whether the owner had deleted the
+      // file before
       if (yours || found || !there) return { yours };
     }
     const copy = saved ? await knownOf(saved) : undefined;
@@ -362,7 +362,9 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     return isOwn && last !== (mode & PERMISSIONS) ? last : undefined;
   }
 
-  /** Whether an agent has later made another file where it had moved one. The moved file was missing by then. */
+  /**
+   * Whether an agent has made another file at the place to which it had moved one. The moved file was missing by then.
+   */
   const isMadeAnew = (place: string, { at, version }: Move) =>
     inOrder(place).some(({ was, now, isBack, ...change }) => {
       // if one work folder lies inside another, the same move is recorded for both, so this isn't another file

@@ -224,7 +224,10 @@ async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
 /** Whether it is certain that no agent has changed anything in the folder since the restore point was taken. */
 export const isUnchanged = ({ id }: Pick<Checkpoint, 'id'>) => changed.get(id) === false;
 
-/** Notes that no agent has changed anything since a restore point was taken, unless `noteChanged` was or is called. */
+/**
+ * Notes that no agent has changed anything since a restore point was taken. A call of `noteChanged`, earlier or later,
+ * overrules this.
+ */
 export async function noteUnchanged(id: string) {
   if (changed.get(id)) return;
   changed.set(id, false);

@@ -48,7 +48,10 @@ const SPARSE_CHECKOUT = /[/\\](config(\.worktree)?|info[/\\]sparse-checkout)$/;
 
 export type Begins = (folder: string, planned: FileChange[]) => void;
 
-/** Brings back a restore point's files, over all present ones or only over those that the owner agreed to lose. */
+/**
+ * Brings back a restore point's files. Overwrites all present ones, or with `confirmed` only those that the owner
+ * agreed to lose.
+ */
 export async function putBack(
   target: Restorable,
   confirmed?: ConfirmedFile[],

@@ -81,7 +81,7 @@ export function isReachableIn(repository: string, present: NamedCommits, lines: 
   return async (line: string): Promise<boolean> => {
     const now = present.get(nameIn(line));
     if (!isOthers(line)) return now === line || Boolean(now && (await isHeld(repository, commitIn(line))));
-    // looks for all of them at once, since git may have dropped hundreds together
+    // checks all commits at once, since git may have dropped hundreds together
     loose ??= looseAmong(repository, [...lines].filter(isOthers).map(commitIn));
     return now !== undefined || !(await loose).has(commitIn(line));
   };

@@ -145,7 +145,7 @@ const oldNames = ({ from, to }: Renamed) => newNames({ from: to, to: from }).map
 /** The name as it stands in a file, with a character for each byte. */
 const bytesOf = (name: string) => Buffer.from(onDisk(name)).toString('latin1');
 
-/** How a library names the folder of a document: by its path from the library's own. */
+/** How a library names the folder of a document: by its path relative to the library's own folder. */
 function folderFrom(library: string, place: string): string[] {
   const path = relative(library, dirname(place)).split(sep).join('/');
   return path.startsWith('..') || path.length < SHORTEST ? [] : [path];

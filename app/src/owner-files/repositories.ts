@@ -483,7 +483,7 @@ async function isMissed(
   if (file.startsWith('reftable/')) return !(await isThere(join(present, 'reftable/tables.list')));
   const tree = /^worktrees\/[^/]+/.exec(file)?.[0];
   if (!tree) return true;
-  // the record of a second working tree is only missed if that tree still exists
+  // the record of a second working tree only counts as lost if that tree still exists
   const place = await fileOfTree(join(saved, tree), join(present, tree));
   return Boolean(place) && isThere(dirname(place));
 }

@@ -173,8 +173,9 @@ async function dropDamaged(repository: Repository): Promise<boolean> {
 }
 
 /**
- * Takes objects that are gone out of the branches' logs and of the index, where git would go on complaining of them.
- * Commits that lost only some of their files stay: they may be the owner's, and the rest can still be read.
+ * Removes lines with missing objects from the branches' logs, and makes missing objects of folders again: git would go
+ * on complaining of them. Commits that lost only some of their files stay: they may be the owner's, and the rest can
+ * still be read.
  */
 async function forgetDropped(repository: Repository) {
   const { present } = repository;

@@ -146,7 +146,7 @@ export async function planRestore(
     const place = join(folder, rel);
     const seen = await versionMark(place);
     const saved = does === 'remove' ? '' : savedCopy(point.id, rel);
-    /** What stands in the place of a folder above the file: the file comes back only if this goes. */
+    /** What stands in the place of a folder above the file: the file comes back only if this is removed. */
     const inTheWay = does === 'recreate' && !newlyGone.has(rel) ? goneWithFolder(dirname(rel)) : '';
     const {
       yours = inTheWay ? (await owners.of(join(folder, inTheWay), '')).yours : undefined,

@@ -79,7 +79,7 @@ const MODE = 0o7777;
 
 const turns = makeTurns();
 
-/** A look at all programs takes long on a busy computer, so one step after another looks for others. */
+/** Checking all programs takes long on a busy computer, so only one step at a time looks for others. */
 const visiting = makeTurns<Step | 'all'>();
 
 const stored = leftovers<Stored>('step-look', compareAfterKill);
@@ -323,8 +323,8 @@ async function begin(
 }
 
 /**
- * Lets a step use a second restore point. This also has the files that are too large for `keepVersions`, and only from
- * a restore point all files of a database come back together.
+ * Lets a step use a second restore point. The second one also has the files that are too large for `keepVersions`, and
+ * only from a restore point all files of a database come back together.
  */
 async function useToo(it: Watched, step: Step, again: string, { files }: Found) {
   await saveRest(again);

@@ -57,7 +57,8 @@ export function changedWhileRunning(
   { folder, running, missedEnd, seenAt, timesOfLinks }: Watched,
   files: SurveyedFile[],
 ) {
-  // if no step runs in this folder, every change passes: it only updates the list of files before the next step
+  // if no step runs in this folder, the test accepts every change: the changes only update the list of files before the
+  // next step
   const steps = running.size
     ? [...running, ...overlapping(folder).flatMap((other) => [...other.running])]
     : [];

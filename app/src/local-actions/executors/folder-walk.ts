@@ -114,9 +114,9 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
     return (name) => name.toLowerCase().includes(part);
   }
   const pattern = wanted.replace(/\*+/g, '*');
-  // shorter names can't match, which saves the slow comparison
+  // shorter names can't match, so the slow comparison isn't needed for them
   const leastLength = [...pattern.replaceAll('*', '')].length;
-  // names without all these parts can't match either, which also saves the slow comparison
+  // names without all these parts can't match either
   const fixedParts = pattern.toLowerCase().split(/[*?]/);
   return (name) => {
     const lowered = name.toLowerCase();

@@ -128,8 +128,8 @@ function compile(query: string): RegExp {
 }
 
 /**
- * A quick test that saves splitting most texts into lines: a text that it doesn't fit has no fitting line. There is
- * none for patterns that exclude something, since they may exclude what is on the next line.
+ * A quick test that saves splitting most texts into lines: a text that it doesn't fit has no fitting line. Undefined
+ * for patterns that exclude something, since they may exclude what is on the next line.
  */
 const textTest = (query: string) => (/\(\?<?!/.test(query) ? undefined : new RegExp(query, 'im'));
 
