@@ -103,7 +103,10 @@ export const readingStream = (
 ) => createReadStream(onDisk(path), options);
 
 export const lstat = (path: string): Promise<Stats> => inItsTurn(() => lstatAt(onDisk(path)));
-/** Undefined if nothing is there. Where that is usual, this is several times as fast as a failing `lstat`. */
+/**
+ * The details of a file or link; undefined if nothing is at the path. For missing files this is several times as fast
+ * as a failing `lstat`.
+ */
 export const lstatIfThere = (path: string) => inItsTurn(() => lstatSync(path, { throwIfNoEntry: false }));
 export const stat = (path: string): Promise<Stats> => inItsTurn(() => statAt(onDisk(path)));
 export const access = (path: string, rights: number) => files.access(onDisk(path), rights);

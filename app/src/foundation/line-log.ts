@@ -92,7 +92,7 @@ export function openLineLog(file: string, largest: number) {
         for (const line of unwritten) yield Buffer.from(line);
         let rest = Buffer.alloc(0);
         for (let at = size; log && at > 0;) {
-          // takes twice as much each time until it has the beginning of a long line
+          // reads twice as much each time until it has the beginning of a long line
           const piece = Buffer.alloc(Math.min(at, Math.max(PIECE_BYTES, rest.length)));
           at -= piece.length;
           await log.read(piece, 0, piece.length, at);

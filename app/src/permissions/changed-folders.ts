@@ -147,7 +147,7 @@ function placesGiven(words: Word[], fed: string[]): string[] {
   const changesAll = synchronises
     ? program === 'unison' || texts.slice(at).some((text) => CHANGES_BOTH.test(text))
     : CHANGE_ALL.has(program) || words.some(isInPlace);
-  // the folder that is only read comes first, in "rclone sync" after the name of what is done
+  // the folder that is only read comes first; with "rclone", a subcommand such as "sync" comes before it
   const others = synchronises ? operands.slice(program === 'rclone' ? 2 : 1) : operands.slice(-1);
   const changed = changesAll ? operands : synchronises || CHANGE_LAST.has(program) ? others : [];
   const places = [...given, ...changed];
