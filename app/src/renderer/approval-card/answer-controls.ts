@@ -15,7 +15,10 @@ export interface AnswerControls {
   closeMenu(): void;
 }
 
-/** The buttons are enabled so many milliseconds late: the page's timer may run ahead of the main process's clock. */
+/**
+ * Extra milliseconds to wait before enabling the buttons, because the page's timer may run ahead of the main process's
+ * clock.
+ */
 const armingSlack = 20;
 /** The buttons are enabled after this time at the latest, in case the computer's clock is set back meanwhile. */
 const LONGEST_WAIT_MS = 1000;

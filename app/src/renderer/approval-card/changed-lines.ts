@@ -38,7 +38,10 @@ export function changedFile({ path, change }: ChangedFile): HTMLElement[] {
   return change ? [name, changedLines(change)] : [name];
 }
 
-/** Shows the rows; of too many, the first and last and a button for the rest, as `fittingText` does for a text. */
+/**
+ * Shows the rows. If there are too many, it shows the first and last ones and a button for the rest, as `fittingText`
+ * does for a text.
+ */
 function fittingRows(rows: Row[]): HTMLElement[] {
   if (countOfFitting(rows, rowsThatFit) === rows.length) return groupsOf(rows);
   const half = rowsThatFit / 2 - 1;

@@ -39,7 +39,9 @@ if (sendText && window === top && location.origin === ownOrigin) {
 function publish(send: (message: FromPage) => void) {
   const waiting = new Map<number, Question>();
   const listeners = new Map<string, Set<Listener>>();
-  /** By channel: the delivery of the latest event that waits for its long values to load, or for an earlier event. */
+  /**
+   * Maps each channel to the delivery of its latest event that waits for long values to load, or for an earlier event.
+   */
   const fetching = new Map<string, Promise<void>>();
   let lastCall = 0;
 

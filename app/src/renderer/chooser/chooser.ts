@@ -82,7 +82,10 @@ const goUp = () => void (here?.parent && enter(here.parent));
 const tell = (refusal?: ChooserRefusal) =>
   void ($('problem').textContent = refusal ? sentenceFor(refusal) : '');
 
-/** Shows a folder. One on another computer may take seconds: if the owner types in a field by then, the focus stays. */
+/**
+ * Shows a folder. Reading one on another computer may take seconds. If the owner has begun to type in a field
+ * meanwhile, the focus stays there.
+ */
 async function enter(folder: string, hasWaited = ownerWaits()) {
   const isWanted = begin();
   const listing = await ask('list', folder);

@@ -113,8 +113,8 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
       note(); // `save` may have emptied the form for the next entry
       const stays = Object.entries(now()).filter(([key, value]) => isSame(value, sent[key]));
       const record = { ...stood, ...Object.fromEntries(stays) };
-      // Where the owner typed on, somebody else's change may have been read during the save. It is merged only after
-      // the save, so that it counts as a clash: the owner hasn't seen it, and would overwrite it unasked.
+      // Other people's changes to these fields that were read during the save. They are merged only after the save, so
+      // that they count as clashes: the owner hasn't seen them, and would overwrite them unasked.
       const theirs = Object.entries(record).filter(([key, value]) =>
         [before, sent, now()].every((known) => !isSame(value, known[key])),
       );

@@ -169,8 +169,8 @@ const isUsable = (control: HTMLElement) =>
   control.checkVisibility({ visibilityProperty: true });
 
 /**
- * The control itself while it is in the page; else the newly drawn one with the same name, if there is just one, or
- * just one in a row of the same name.
+ * Returns the control itself if it is still in the page. Otherwise returns the newly drawn control with the same name,
+ * if only one has this name, or only one in a row of the same name.
  */
 function twinOf(control: HTMLElement, drawn: Node[]) {
   if (control.isConnected) return control;

@@ -10,7 +10,10 @@ const BUTTON = 'button, select, a[href], [role=button], [role=switch]';
 /** The most characters of a name. A longer text, such as a whole email, names no button. */
 const LONGEST = 280;
 
-/** Changed places and new nodes, to handle later: a streaming reply changes the page with every frame. */
+/**
+ * Places that have changed and nodes that were added. They are handled later, because a streaming reply changes the
+ * page with every frame.
+ */
 const changed = new Set<Node>();
 const drawn = new Set<Node>();
 const due = new Set<HTMLElement>();

@@ -5,8 +5,9 @@ import { alertDialog } from './dialogs.ts';
 import { reportLateFailure } from './late-failures.ts';
 
 /**
- * Call this when the change is sent. The result tells of its failure: in a dialog, or in a toast if the owner has gone
- * on by then, since the next keys would go to the dialog. `place` names where the owner made the change.
+ * Call this when the change is sent, and call the returned function if the change fails. It tells the owner in a
+ * dialog, or in a toast if the owner has gone on meanwhile, since the next keys would go to the dialog. `place` names
+ * where the owner made the change.
  */
 export function refusalOf(place: () => string) {
   const hasWaited = ownerWaits();

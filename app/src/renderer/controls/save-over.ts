@@ -21,7 +21,7 @@ type Copy<Value extends object> = Changes<Value> & Pick<WorkingCopy<Value>, 'sen
 interface Reading<Value extends object> {
   /** Reads the current record from the platform, in the shape of the working copy. */
   read(): Promise<Value>;
-  /** The label of a field. `sayValue` returns the text for values other than a text, a tick or a list of them. */
+  /** The label of a field. `sayValue` returns the text for a value that isn't a text, a boolean or a list of these. */
   nameOf(field: string): string;
   sayValue?(field: string, value: unknown): string;
   /** The screen's signal: the dialog closes with the screen. */
@@ -125,7 +125,7 @@ async function askWhose<Value extends object>(
   return dialog.node.returnValue as '' | 'theirs' | 'mine';
 }
 
-/** The text shown for a value that is a text, a tick or a list of them. */
+/** The text shown for a value that is a text, a boolean or a list of these. */
 export function plain(value: unknown): string {
   if (typeof value === 'boolean') return value ? '✓' : '–';
   if (typeof value === 'object')

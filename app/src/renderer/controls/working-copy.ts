@@ -42,7 +42,9 @@ export interface Draft {
   wasSent?: boolean;
 }
 
-/** A draft in this window. A record mostly has one. While that one is being sent, the owner may begin another. */
+/**
+ * A draft in this window. A record usually has only one. While that draft is being sent, the owner may begin another.
+ */
 interface Held extends Draft {
   isSending?: boolean;
   /** The values last sent. The platform may have stored them without answering: they aren't somebody else's change. */
@@ -211,7 +213,10 @@ export function openCopy<Value extends object>(
     },
     /** Call it once the changes were saved, sent or discarded. */
     end,
-    /** Runs `send`. Meanwhile no form opens with the changes. Later they are unsaved again, unless `end` was called. */
+    /**
+     * Runs `send`. A form opened meanwhile doesn't show the changes. Afterwards they count as unsaved again, unless
+     * `end` was called.
+     */
     async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
       const own = draft;
       const sent = { ...own.value };

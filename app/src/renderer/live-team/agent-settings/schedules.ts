@@ -77,7 +77,10 @@ export function schedText({ schedule, next }: Pick<StandingTask, 'schedule' | 'n
   }
 }
 
-/** When a one-time task runs, in this computer's time. Without `next`, a time with a zone stays as it was entered. */
+/**
+ * The time at which a one-time task runs: `next` if it is given, in this computer's time zone. Otherwise a `run_at`
+ * with a time zone of its own is shown as it was entered.
+ */
 function onceAt({ run_at, timezone }: Fields, next: string): string {
   if (next) return clockTime(next);
   const at = str(run_at);

@@ -8,7 +8,7 @@ const SHARED_FOR = 8000;
 const ENDED = ['completed', 'failed', 'blocked', 'cancelled', 'error'];
 
 const known = new Map<string, number>();
-/** By agent: the last request for the costs of its runs. Calls within a few seconds share one request. */
+/** Maps each agent's id to the last request for the costs of its runs. Calls within a few seconds share one request. */
 const reads = new Map<string, { at: number; done: Promise<void> }>();
 
 /** The credits that a run has cost; undefined until the platform has counted them, and always in the demo. */

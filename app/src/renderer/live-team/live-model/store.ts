@@ -39,7 +39,7 @@ export const S = {
   foldOpen: false,
   selected: '',
   missions: new Map<string, Mission>(),
-  /** By agent: the conversation that the next command continues. */
+  /** Maps each agent's id to the conversation that the next command to the agent continues. */
   conv: new Map<string, string>(),
   convLook: new Map<string, Promise<string>>(),
   lastMission: new Map<string, Mission>(),

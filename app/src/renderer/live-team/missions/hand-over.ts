@@ -15,7 +15,10 @@ export interface SendingRules {
 
 export const isHandedOver = () => desktop !== undefined && !convLocal();
 
-/** By agent: id of the last message in the queue of messages to this agent. The next message is sent after it. */
+/**
+ * Maps each agent's id to the id of the last message in the queue to this agent. The next message is sent after that
+ * one.
+ */
 const underway = new Map<string, string>();
 const ends = new Map<string, (outcome: TeamOutcome) => void>();
 /** Ids of messages, also of those to other businesses, that may still come back unsent. */

@@ -25,7 +25,7 @@ export interface TaskSeed {
   icon: string;
   dx: number;
   dy: number;
-  /** True if the owner has chosen the place, false if the page has found it. */
+  /** True if the owner has chosen the circle's place, false if the page has found it. */
   isChosen: boolean;
 }
 

@@ -45,7 +45,10 @@ interface SendOptions extends MissionOptions {
    * What the owner typed, if the page has added to it in `text`. Restored if the page ends before the message is sent.
    */
   typed?: string;
-  /** The message's conversation; without it, the rules for sending decide. */
+  /**
+   * The conversation in which the message is sent. Without it, `useConv` decides between the agent's last conversation
+   * and a new one.
+   */
   conversation?: Conversation;
 }
 
@@ -116,7 +119,7 @@ export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Pro
   return sent;
 }
 
-/** By agent: a promise that is fulfilled when all messages to this agent were sent. It never rejects. */
+/** Maps each agent's id to a promise that is fulfilled when all messages to this agent were sent. It never rejects. */
 const SENDQ = new Map<string, Promise<unknown>>();
 
 /** Called just before a message is sent, with its whole text and the id of its conversation. */

@@ -33,7 +33,7 @@ export const AVATARS = !FIXTURE || QS.get('avatars') === '1';
 /** True if the page shows scripted or recorded commands, and neither sends commands nor reads conversations. */
 export const convLocal = () => DEMO || FIXTURE !== '';
 
-/** `on` while the system asks for reduced motion. */
+/** `on` is true while the system is set to reduce motion. */
 export const RM = { on: globalThis.matchMedia?.('(prefers-reduced-motion: reduce)').matches ?? false };
 
 export const THEME_KEY = 'qve2_studio_theme';

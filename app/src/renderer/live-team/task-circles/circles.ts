@@ -23,7 +23,10 @@ export interface Circle {
   /** Distance from the centre of the agent's card, at full size. */
   dx: number;
   dy: number;
-  /** The arrangement of cards (`Shape`) in which the owner placed the circle. In others the circle avoids the cards. */
+  /**
+   * The arrangement of cards (`Shape`) in which the owner placed the circle. In other arrangements the circle avoids
+   * the cards.
+   */
   chosenIn: string;
   at: number;
   /** The task's state, used only if the circle has no `mission`; see `stateOf`. */

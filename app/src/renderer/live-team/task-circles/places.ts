@@ -19,7 +19,7 @@ export const lines = shape('svg', { 'aria-hidden': 'true' });
 export const layer = h('.orbs', { hidden: true });
 layer.append(lines);
 
-/** By a circle's id: where the circle is on the layer that contains all circles. */
+/** Maps each circle's id to the circle's place on the layer that contains all circles. */
 export const taken = new Map<string, { x: number; y: number }>();
 
 export const isShown = () => ORB.on && shownView() === 'team' && !TW.listed;
@@ -48,7 +48,7 @@ export const middleOf = ({ left, right, top, bottom }: Box) => ({
   y: (top + bottom) / 2,
 });
 
-/** By a circle's id: the place found for it, as the distance from the centre of its agent's card. */
+/** Maps each circle's id to the place found for the circle, as the distance from the centre of its agent's card. */
 export const found = new Map<string, Offset>();
 
 /** Positions of everything on the layer, measured once: measuring after each write would lay out the page again. */

@@ -31,7 +31,7 @@ import { taskIcon } from './task-icons.ts';
 const PICK = {
   agentId: '',
   offset: { dx: 0, dy: 0 } as Offset,
-  /** True if the owner has chosen the place, false if the page has found it. */
+  /** True if the owner has chosen the circle's place, false if the page has found it. */
   isChosen: false,
   idx: -1,
   rows: [] as ReadyAction[],

@@ -19,7 +19,7 @@ interface CameBack {
 /** Tells that a refused message is in the draft to its agent again. Text boxes show it before any newer text. */
 export const draftBack = listeners<CameBack>();
 
-/** By agent: the text of refused messages with which the owner's draft to this agent begins. */
+/** Maps each agent's id to the text of refused messages with which the owner's draft to this agent begins. */
 const cameBack = new Map<string, string>();
 
 export function saveDraft(agentId: string, text: string, act?: ReadyAction) {

@@ -27,7 +27,9 @@ const LARGEST = 25 * 1024 * 1024;
 const READING_LIMIT = 240_000;
 
 const files = new Map<string, FileRecord[]>();
-/** By agent: a promise that is fulfilled when the files for this agent have been read. It never rejects. */
+/**
+ * Maps each agent's id to a promise that is fulfilled when the files for this agent have been read. It never rejects.
+ */
 const readings = new Map<string, Promise<unknown>>();
 
 /** Tells that the files of the next message to an agent have changed. */

@@ -34,13 +34,13 @@ interface FurtherRow {
   open(typed: string): void;
 }
 
-/** The rows that other features have added. They come after the agents, and not in the demo. */
+/** The rows that other features have added. They are listed after the agents; the demo leaves them out. */
 export const furtherRows: FurtherRow[] = [];
 
 const PAL = {
   open: false,
   agentId: '',
-  /** The marked row. -1 is the owner's own text, once an agent is chosen. */
+  /** The index of the marked row. Once an agent is chosen, -1 stands for the owner's own text. */
   idx: 0,
   rows: [] as PalRow[],
   /**

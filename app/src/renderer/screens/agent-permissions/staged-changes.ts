@@ -2,11 +2,11 @@
 import type { Matrix } from './matrix.ts';
 
 export interface Staged {
-  /** Whether an agent has a capability: by agent, then by capability. */
+  /** Maps an agent, and then a capability, to whether the agent has the capability. */
   capabilities: Record<string, Record<string, boolean>>;
-  /** The agent that the owner has chosen for a WhatsApp group, by group. */
+  /** Maps a WhatsApp group to the agent that the owner has chosen for it. */
   groups: Record<string, string>;
-  /** Whether an agent may use a connection: by connection, then by agent. */
+  /** Maps a connection, and then an agent, to whether the agent may use the connection. */
   grants: Record<string, Record<string, boolean>>;
 }
 

@@ -3,7 +3,8 @@ import { listIn } from '../host/readers.ts';
 import { mayChoose, mayPropose, readProposal, readTender } from './tenders.ts';
 
 test.each([
-  // state of the tender, whether the owner posted it, state of the proposal; expected: may propose, may choose
+  // the columns: state of the tender, whether the owner posted it, state of the proposal; then what is expected:
+  // whether the owner may propose, and may choose
   ['open', false, 'submitted', true, false],
   ['open', true, 'submitted', false, true],
   ['selecting', false, 'submitted', false, false],

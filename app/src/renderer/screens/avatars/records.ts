@@ -90,11 +90,11 @@ export function readAvatar(value: unknown): Avatar {
 
 export interface AvatarList {
   avatars: Avatar[];
-  /** An account at the avatar provider is connected. */
+  /** True if an account at the avatar provider is connected. */
   isConnected: boolean;
-  /** That account belongs to the platform, and calls spend minutes that the owner buys from the platform. */
+  /** True if that account belongs to the platform. Calls then spend minutes that the owner buys from the platform. */
   isManaged: boolean;
-  /** The owner may choose the platform's own engine instead of the avatar provider. */
+  /** True if the owner may choose the platform's own engine instead of the avatar provider. */
   hasRivedo: boolean;
 }
 

@@ -65,7 +65,7 @@ export const avatarRoutes = (ctx: MakingContext) => ({
   conversation: (id: string, conversation: string) =>
     ctx.get(route`/api/avatars/${id}/conversations/${conversation}`),
 
-  /** The last `days` days: figures, and the conversations in which the avatar collected something. */
+  /** Reads the figures of the last `days` days, and the conversations in which the avatar collected something. */
   operations: async (id: string, days: number) =>
     readReport(await ctx.get(route`/api/avatars/${id}/operations?days=${days}`)),
   saveReview: async (id: string, conversation: string, { status, note, followUpAt, revision }: Review) =>

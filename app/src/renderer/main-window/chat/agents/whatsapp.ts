@@ -44,7 +44,10 @@ async function continueOnWhatsapp(): Promise<void> {
   const hasWaited = ownerWaits();
   const title = () => t('continue_wa');
   hideNotice('whatsapp');
-  /** Says it in a notice if the owner has gone on meanwhile: the next keys would go to a dialog. */
+  /**
+   * Tells the owner in a dialog, or in a notice if the owner has gone on meanwhile: the next keys would go to the
+   * dialog.
+   */
   const say = async (body: () => string) => {
     if (hasWaited()) await alertDialog({ title, body });
     else showNotice('whatsapp', { title, body, tone: 'bad', closable: true, isHere: here });

@@ -28,7 +28,7 @@ const REQUEST_REFRESH_MS = 20_000;
 interface Shown {
   view: RequestView;
   card: AccessRequestCard;
-  /** The latest sign-in for this request, no matter who began it. */
+  /** The id of the latest sign-in for this request, no matter who began it. */
   attemptId: string;
 }
 
@@ -72,8 +72,8 @@ export async function loadRequests(): Promise<boolean> {
 }
 
 /**
- * Scrolls to the request's card and focuses it. False if the request has no open card. An owner who is pressing keys
- * keeps the focus: Enter would share the account.
+ * Scrolls to the request's card and focuses it. False if the request has no open card. If the owner is pressing keys,
+ * the focus stays where it is, because Enter would share the account.
  */
 export async function leadToRequest(requestId: string): Promise<boolean> {
   const hasWaited = ownerWaits();
@@ -243,7 +243,10 @@ function showSignIn(shown: Shown, attempt: OAuthAttempt) {
   });
 }
 
-/** The account that the owner has just signed in to. If the attempt doesn't name it, the only one that is offered. */
+/**
+ * The account that the owner has just signed in to. If the attempt doesn't name it, returns the only account that is
+ * offered, or undefined if there are several.
+ */
 function accountProvenBy({ instance_id }: OAuthAttempt, { available_instances: offered }: ActionRequestView) {
   if (instance_id) return offered.find(({ id }) => id === instance_id)?.id;
   return offered.length === 1 ? offered[0]?.id : undefined;

@@ -54,7 +54,7 @@ const decidedHere = new Set<string>();
 const visit = stateOfVisit('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
   beginReading: newest(),
-  /** The approval that the owner came for. `hasWaited` says whether they have pressed nothing since. */
+  /** The approval that the owner has asked to see. `hasWaited` tells whether they have pressed nothing since. */
   sought: undefined as { approval: PendingApproval; hasWaited(): boolean } | undefined,
   /** Whether approvals of this conversation have no card yet. */
   hasMore: false,
@@ -153,7 +153,10 @@ async function readApprovals(agentId: string) {
   return { listed, isWhole: listed.length > USUAL_MOST && listed.length < LARGEST_MOST };
 }
 
-/** Draws the card that the owner came for, even if it isn't among the first `MOST_CARDS` or on an incomplete list. */
+/**
+ * Draws the card that the owner has asked to see, even if it isn't among the first `MOST_CARDS` or on an incomplete
+ * list.
+ */
 function drawSought(here: PendingApproval[], isWhole: boolean) {
   const { cards, sought } = visit();
   const id = sought && approvalId(sought.approval);

@@ -31,14 +31,16 @@ const endings = {
 /** How long to wait for the past events of a reopened run. If none of them answers a question, it is still open. */
 const catchingUpMs = 400;
 
-/** By question key, the state of each question's card, with the unsent answer. Kept until the page is closed. */
+/** Maps each question's key to the state of its card, with the unsent answer. Kept until the page is closed. */
 const views = new Map<string, QuestionView & { copy: WorkingCopy<{ draft: string }> }>();
 const visit = stateOfVisit('conversation', (): { open?: Open; askedInStream?: Question } => ({}));
 
 interface Open {
   asked: Question;
   card: QuestionCard;
-  /** Until then, the composer sends nothing: the owner is ending a text that was meant for something else. */
+  /**
+   * The composer sends nothing until this time: the owner may still be ending a text that was meant for something else.
+   */
   heldUntil: number;
 }
 

@@ -12,7 +12,7 @@ export interface DraftPlace {
 interface DraftSurroundings {
   read(place: DraftPlace): Promise<Draft>;
   write(place: DraftPlace, draft: Draft): Promise<{ persistent: boolean }>;
-  /** The draft was sent as the message with this id. The store keeps it until `hasLeft` is called. */
+  /** Tells the store that the draft is being sent as the message `id`. The store keeps it until `hasLeft` is called. */
   leaves(place: DraftPlace, id: string, sent: Draft): Promise<void>;
   hasLeft(id: string): Promise<void>;
   /** Shows a draft in the text box. */
@@ -47,7 +47,10 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   /** The new key of each conversation that has got another key, by its old key. */
   const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
-  /** By agent id, its new conversation, which has no key yet. The key is later written into the same `DraftPlace`. */
+  /**
+   * Maps each agent's id to its new conversation, which has no key yet. The key is later written into the same
+   * `DraftPlace`.
+   */
   const unnamed = new Map<string, DraftPlace>();
   /** True if the open draft has changes that aren't in the store. */
   let unsaved = false;

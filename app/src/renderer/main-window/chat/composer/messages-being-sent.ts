@@ -30,7 +30,7 @@ export interface Outgoing {
   readonly at: number;
   /** The message's bubble, if the conversation is shown. */
   bubble?: HTMLElement;
-  /** True if the platform listed the message even before answering the send. */
+  /** True if the platform's list of messages already had this message before the platform answered the send. */
   isListed?: boolean;
 }
 

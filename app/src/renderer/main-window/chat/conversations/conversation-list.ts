@@ -13,13 +13,24 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 const sentChanges = stateOfVisit('agent', () => ({
   changesAnswered: 0,
   beginRead: readsInOrder(),
-  /** The last change of each conversation, by its id. The next one waits for its answer, so that the last one wins. */
+  /**
+   * Maps each conversation's id to the last change that was sent. The next change waits for the answer to this one, so
+   * that the latest change wins.
+   */
   last: new Map<string, Promise<unknown>>(),
-  /** The title that the owner has given last, by the conversation's id. It shows once the platform has answered. */
+  /**
+   * Maps each conversation's id to the title that the owner has given it last. It shows once the platform has answered.
+   */
   titles: new Map<string, string>(),
-  /** Changes that move a conversation to another section, by its id. They show before the platform has answered. */
+  /**
+   * Maps a conversation's id to the change that moves it to another section. The move shows before the platform has
+   * answered.
+   */
   moves: new Map<string, ConversationPatch>(),
-  /** What the owner has read. A list that was requested before the platform's answer may still call it unread. */
+  /**
+   * The conversations that the owner has read. A list that was requested before the platform's answer may still call
+   * them unread.
+   */
   readMarks: [] as { id: string; isAnswered: boolean }[],
 }));
 

@@ -65,7 +65,9 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
     waitsForReading: () => !isFresh && held.length > 0,
     /** Marks the list as outdated, because someone else may have changed it. The list is read again next time. */
     markStale: () => void (isFresh = false),
-    /** Shows the change at once. Resolves when it was stored or refused, or waits for a successful read. */
+    /**
+     * Shows the change at once. Resolves when the change was stored or refused, or has to wait for a successful read.
+     */
     change(change: GroupChange) {
       held.push(change);
       isFresh = false;

@@ -56,7 +56,9 @@ const live = {
   pulling: false,
 };
 
-/** By agent id: how to call the platform for the agent's own business, even if the owner has opened another one. */
+/**
+ * Maps each agent's id to the calls to the agent's own business, which work even if the owner has opened another one.
+ */
 const callsFor = new Map<string, BusinessCalls>();
 const control = makeBrowserControl(
   {
@@ -169,7 +171,7 @@ async function toggleControl() {
     if (epoch === live.epoch) complaint = { failure, until: Date.now() + COMPLAINT_MS };
   }
   paintLiveStatus();
-  // not while the owner writes a message: its rest would be typed into the agent's page
+  // the focus doesn't move while the owner writes a message: the rest of it would be typed into the agent's page
   if (hasWaited() && control.isHeld() && !complaint) elements().keys.focus();
 }
 

@@ -199,7 +199,9 @@ function moveAboveAnswers(steps: WorkSteps) {
       .rows()
       .map(({ message, element }) => [idOf(message), element]),
   );
-  /** By row: the highest group above it so far. The next group, which is older, goes above that one. */
+  /**
+   * Maps each row to the highest group of steps above it so far. The next group, which is older, goes above that one.
+   */
   const topmost = new Map<Element, Element>();
 
   for (const block of steps.kept.toReversed()) {

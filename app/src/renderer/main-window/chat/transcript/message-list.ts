@@ -143,7 +143,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     return added.length;
   }
 
-  /** By message id: the message's row, or the placeholder of the stretch that contains the message. */
+  /** Maps each message's id to the message's row, or to the placeholder of the stretch that contains the message. */
   const places = () =>
     new Map<string, Element>([
       ...older.flatMap((stretch) => {

@@ -36,7 +36,7 @@ export interface Transcript {
   messages(): readonly ChatMessage[];
   /** The rows on the page, oldest first. The newest messages always have a row; messages far out of sight have none. */
   rows(): readonly MessageRow[];
-  /** By message id: the message's row, or the placeholder for a stretch of messages that has left the page. */
+  /** Maps each message's id to its row, or to the placeholder for a stretch of messages that has left the page. */
   places(): Map<string, Element>;
   /** The row of a message, which is drawn again if it had left the page. */
   bringBack(id: string): MessageRow | undefined;

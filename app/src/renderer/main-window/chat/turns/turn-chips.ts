@@ -62,7 +62,7 @@ function paintTurnChips() {
   }
 }
 
-/** By row of an answer, the runs that led to the answer. Answers without a row are left out. */
+/** Maps each answer's row to the runs that led to that answer. Answers without a row are left out. */
 function runsByAnswer(runs: LoggedRun[]) {
   const answerOf = answersOfRuns(transcript().messages());
   const rowOf = new Map(

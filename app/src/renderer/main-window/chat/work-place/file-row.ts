@@ -31,7 +31,7 @@ const refusals = new Map<string, WordKey>([
   ['disk_away', 'restore_refused_disk_away'],
   ['changed_since', 'undo_refused_changed_since'],
 ]);
-/** The notice after an undo. */
+/** The id of the notice that is shown after an undo. */
 const UNDONE = 'change-undone';
 const undoWords = { usual: 'undo', insisting: 'activity_undo_force' } as const;
 

@@ -4,7 +4,10 @@ import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
-/** For an action that may lose work. If `act` returns true, the button warns, and the next click calls `act(true)`. */
+/**
+ * Makes a button for an action that may lose work. If `act` returns true, the button warns, and the next click calls
+ * `act(true)`.
+ */
 export function secondClickButton(
   className: string,
   words: { usual: WordKey; insisting: WordKey },

@@ -142,7 +142,7 @@ function build() {
   return (built = { pane, view });
 }
 
-/** The second conversation with its text box. The buttons below its messages act on this. */
+/** The second conversation with its text box, as the buttons below its messages need it. */
 function chatView(pane: SplitPane): ChatView {
   const sidePlace = {
     get agentId() {

@@ -94,7 +94,7 @@ function paintNotices() {
   const isInPlace = ({ everywhere, isHere }: Notice) => (everywhere || isChatShown()) && isHere?.() !== false;
   const [key = '', notice] = [...notices].find(([, one]) => isInPlace(one)) ?? [];
   if (notice === shown) return;
-  // the new notice's button takes the place of the old one's
+  // the new notice's button is where the old one's was, so clicks are ignored for a moment
   if (shownKey && key && key !== shownKey) ignoreClicksBriefly(bar);
   [shown, shownKey] = [notice, key];
   placeBar();

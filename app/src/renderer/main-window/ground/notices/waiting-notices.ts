@@ -11,7 +11,10 @@ import { signInAgain, whenSignedIn } from '../sign-in/index.ts';
 import { localWaiting, localWaitingTitle, onLocalWaiting } from './local-waiting.ts';
 
 const longestGoals = 200;
-/** A new card is counted a moment before it is drawn and scrolled to. Without this wait the notice would flash. */
+/**
+ * The notice about a new card waits for this time: a card is counted a moment before it is drawn and scrolled to, and
+ * the notice would only flash.
+ */
 const cardComesMs = 300;
 
 let isExpired = false;

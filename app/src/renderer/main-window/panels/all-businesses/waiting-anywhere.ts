@@ -9,7 +9,10 @@ import { forgetOldSettled, onSettled } from '../waiting/index.ts';
 import { isFresh } from './freshness.ts';
 
 const changed = listeners();
-/** When an item was settled, by id. A settled item isn't counted, but stays in `items` until a new list arrives. */
+/**
+ * Maps the id of each settled item to the time when it was settled. A settled item isn't counted, but stays in `items`
+ * until a new list arrives.
+ */
 const settled = new Map<string, number>();
 let items: BusinessWaitingItem[] | undefined;
 

@@ -30,7 +30,7 @@ export function taskCard(
   const changed = () => reading().outdate();
 
   function update(task: AgentTask) {
-    // the owner could press a new button again while the old one still waits for its answer
+    // a button that still waits for its answer isn't replaced: the owner could press the new one again
     if (controlsUnderWay(row).length) return;
     const failed = amongFailed || hasFailed(task);
     const paintText = () => fill(text, linesOf(task, failed));

@@ -53,7 +53,7 @@ export const mailEvents = {
   /** Tells that the list of emails is out of date. */
   stale: listeners(),
   sent: listeners(),
-  /** Tells that an email was marked as read, which a list that is still to come may not know. */
+  /** Tells that an email was marked as read. A list that was requested before may still call it unread. */
   marked: listeners(),
 };
 

@@ -119,7 +119,7 @@ function keepListing({ messages = [], counts = {}, agent_counts }: MailboxListin
   if (open && !mayHave(messages, open)) void closeIfGone(open);
 }
 
-/** Whether the email is in the list or may follow after its end. */
+/** Whether the email is in the list, or may be one of the older emails that a full list leaves out. */
 function mayHave(messages: MailMessage[], { id, occurred_at }: MailMessage) {
   const isOlder = serverMs(occurred_at) <= serverMs(messages.at(-1)?.occurred_at);
   return messages.some((mail) => mail.id === id) || (messages.length >= MOST_LISTED && isOlder);

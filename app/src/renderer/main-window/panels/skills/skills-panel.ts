@@ -24,7 +24,7 @@ function showSkills() {
     '',
     () => t('new_skill'),
     () => {
-      // only one form for a new skill at a time
+      // there is never more than one form for a new skill
       focusFirstField(
         body.querySelector(':scope > .skill-form') ?? body.appendChild(skillForm(add, readAgain)),
       );

@@ -14,7 +14,7 @@ import type { RequestGroup } from './access-groups.ts';
 import { dropSettled, readWhatWaits, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
 interface AccessStep {
-  /** `waiting`: the owner is signing in by the browser. `connected`: signed in, but not yet shared with the agents. */
+  /** `waiting`: the owner is signing in in the browser. `connected`: signed in, but not yet shared with the agents. */
   stage: 'idle' | 'waiting' | 'connected';
   /** True while a request to the platform is under way. */
   busy: boolean;

@@ -78,7 +78,7 @@ export function approvalItem(): Item<PendingApproval> {
   return { element, paint };
 }
 
-/** The end of the approvals if more wait than are listed. `showAnew` lets rows come in their usual order. */
+/** The row below the approvals if more wait than are listed. `showAnew` lets rows come in their usual order. */
 export function furtherItem(showAnew: () => void): Item<'next' | 'later'> {
   const element = el('li', 'waiting-further');
   const status = statusLine();

@@ -41,7 +41,10 @@ interface WhatWaits {
   read: { approvals: boolean; attention: boolean };
   /** The error of the last read that this window has made. */
   failure?: unknown;
-  /** When the owner settled an item, by its id. Such an item isn't counted, but is listed until a new list comes. */
+  /**
+   * For each kind, maps the id of a settled item to the time when the owner settled it. Such an item isn't counted, but
+   * is listed until a new list comes.
+   */
   settled: Record<Kind, Map<string, number>>;
   /** The time at which this business was opened, or the page loaded. */
   since: number;

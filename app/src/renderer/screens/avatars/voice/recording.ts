@@ -16,7 +16,7 @@ export interface Recording {
   segment?: Segment;
   /** In seconds; 0 while unknown. */
   duration: number;
-  /** The file can't be played. */
+  /** True if the file can't be played. */
   isBroken: boolean;
 }
 

@@ -7,7 +7,7 @@ export interface Upload {
   notebook: string;
   file: File;
   onProgress(share: number): void;
-  /** Skip the upload if the notebook already holds the file. */
+  /** True to skip the upload if the notebook already holds the file. */
   checkDuplicate?: boolean;
 }
 

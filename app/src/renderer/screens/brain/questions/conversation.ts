@@ -13,7 +13,7 @@ const MOST_POLLS = 720;
 export interface ChatMessage {
   isQuestion: boolean;
   state: 'done' | 'pending' | 'failed';
-  /** While pending, the progress; after a failure, the reason. */
+  /** The message's text. While an answer is pending, it tells the progress; after a failure, the reason. */
   text: string;
   references: Reference[];
 }

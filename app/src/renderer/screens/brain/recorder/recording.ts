@@ -26,11 +26,11 @@ export interface Recording {
   title: string;
   /** The notebook for the recording. If undefined, the first upload creates one and sets it here, for a retry. */
   notebook: NotebookLink | undefined;
-  /** An upload was tried. The recording may have arrived, even if the platform didn't confirm it. */
+  /** True if an upload was tried. The recording may have arrived, even if the platform didn't confirm it. */
   wasTried?: boolean;
-  /** A piece of the recording couldn't be written to the disk. */
+  /** True if a piece of the recording couldn't be written to the disk. */
   isMissingOnDisk?: boolean;
-  /** A recorder panel shows this recording. If none does, the owner is asked whether to save it. */
+  /** True while a recorder panel shows this recording. If none does, the owner is asked whether to save it. */
   isInRecorder: boolean;
 }
 

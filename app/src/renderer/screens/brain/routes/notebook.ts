@@ -19,7 +19,7 @@ export interface Source {
   faq: string;
   isFaqText: boolean;
   error: string;
-  /** The uploaded file is gone, so processing can't be restarted. */
+  /** True if the uploaded file is gone, so that processing can't be restarted. */
   upload_source_missing: boolean;
   text_source: string;
   source_text_chars: number;

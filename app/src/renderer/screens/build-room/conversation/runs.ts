@@ -30,7 +30,7 @@ export function runFollower(core: Core) {
   const followed = new Map<string, Followed>();
   /** The ids of runs that wait for the owner or have ended. They are followed again only after a new event. */
   const held = new Set<string>();
-  /** By run: the ids of the events that have already been used, the latest last. */
+  /** Maps each run's id to the ids of its events that have already been used, the latest last. */
   const applied = new Map<string, Set<string>>();
   /** The sequence number of each reply's latest piece. */
   const pieces = new Map<string, number>();

@@ -12,7 +12,7 @@ export function section(titleKey: WordKey, ...content: HTMLElement[]): HTMLEleme
   return made;
 }
 
-/** Call this when a change is sent. The result tells the owner that the change was refused. */
+/** Call this when a change is sent, and call the returned function if the change is refused: it tells the owner. */
 export function refusalOfChange() {
   const tell = refusalOf(() => t('agent_card'));
   return (failure: unknown) => tell(failure, () => failureTitle(t('change_not_saved'), failure));

@@ -17,7 +17,7 @@ import { takeFocus } from '../box.ts';
 import { editLater } from '../drafts.ts';
 
 const longestMs = 120_000;
-/** Smaller recordings are accidental. */
+/** A recording with fewer bytes than this was made by accident. */
 const fewestBytes = 2000;
 
 type Stage = 'idle' | 'starting' | 'recording' | 'transcribing';

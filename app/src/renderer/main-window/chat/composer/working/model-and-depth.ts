@@ -29,7 +29,8 @@ export function startModelAndDepth() {
     changed.tell();
     void refreshModel();
   });
-  // a message written after a choice is answered with what was chosen
+  // the message waits until the owner's last choice of model or depth is stored, so that it is answered with this
+  // choice
   addToSend(async ({ agentId }) => {
     if (agentId === place.agentId) await known().last;
     return {};
