@@ -13,6 +13,7 @@ import {
   lchown,
   link,
   lstat,
+  lstatIfThere,
   open,
   rename,
   rm,
@@ -221,9 +222,12 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   try {
     await use(temporary);
   } finally {
-    await rm(temporary, { force: true }).then(note.drop, (failure: unknown) =>
-      console.error('temporary write cleanup failed:', errorCode(failure)),
-    );
+    // mostly the file has got its final name by now; a look takes less time than `rm` needs to find nothing
+    await lstatIfThere(temporary)
+      .then((found) => found && rm(temporary, { force: true }))
+      .then(note.drop, (failure: unknown) =>
+        console.error('temporary write cleanup failed:', errorCode(failure)),
+      );
     if (aside) await rm(aside, { recursive: true, force: true }).catch(() => {}); // at worst, an empty folder is left
   }
 }

@@ -4,6 +4,7 @@
  * is a string like any other, also in JSON, and leads back to the same file.
  */
 import {
+  accessSync as accessAt,
   chmodSync as chmodAt,
   closeSync as closeAt,
   createReadStream,
@@ -109,7 +110,7 @@ export const lstat = (path: string): Promise<Stats> => inItsTurn(() => lstatAt(o
  */
 export const lstatIfThere = (path: string) => inItsTurn(() => lstatSync(path, { throwIfNoEntry: false }));
 export const stat = (path: string): Promise<Stats> => inItsTurn(() => statAt(onDisk(path)));
-export const access = (path: string, rights: number) => files.access(onDisk(path), rights);
+export const access = (path: string, rights: number) => inItsTurn(() => accessAt(onDisk(path), rights));
 export const statfs = (path: string) => files.statfs(onDisk(path));
 export const open = (path: string, flags: string, mode?: Mode) => files.open(onDisk(path), flags, mode);
 export const readFile = (path: string): Promise<Buffer> => files.readFile(onDisk(path));

@@ -3,7 +3,7 @@
 import { readdirSync, readFileSync, readlinkSync, statSync, type Stats } from 'node:fs';
 import { dirname, resolve, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { lstatSync, nameOf as textOf } from './exact-names.ts';
+import { lstatIfThere, lstatSync, nameOf as textOf } from './exact-names.ts';
 import { bytesWrittenTo, disksOfImages, imageOf, isOfImage, isReadOnly, shownAt } from './mounted-images.ts';
 import { countsWrittenBytes, diskAt, isOnNetwork, namesFor } from './mounts.ts';
 import { openForWriting } from './open-elsewhere.ts';
@@ -68,8 +68,10 @@ export async function holdersOf(
 ): Promise<Map<string, Holder[]>> {
   const wanted = new Set(files);
   const holders = await holdersAmong(wanted, openFilesOf, formerPlaces);
-  const isOwn = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.uid === process.getuid?.();
-  const others = [...wanted].filter((file) => !holders.has(file) && quietly(() => isOwn(file), false));
+  const isOwn = async (file: string) =>
+    (await lstatIfThere(file).catch(() => undefined))?.uid === process.getuid?.();
+  const others: string[] = [];
+  for (const file of wanted) if (!holders.has(file) && (await isOwn(file))) others.push(file);
   // searches the memory lists of all programs, which takes a second, only for files that a program may be writing
   const mapped = await openForWriting(others);
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);

@@ -3,7 +3,7 @@ import type { Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { chmod, entriesOf, lstat, mkdir, stat, utimes } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, holdsAttributes } from '../foundation/file-attributes.ts';
-import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { errorCode, isFolder, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isSameTime, repositoryAmong, type SurveyedFolder } from './folder-survey.ts';
 import { giveTo, isMarkedSo, isOwnedSo } from './other-owners.ts';
 import { noted, savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
@@ -48,8 +48,8 @@ export async function bringBackFoldersAbove(saved: Saved, rel: string) {
 }
 
 /** Makes a folder and those above it. Until `settleFolders` sets their permissions, only this account has access. */
-export function makeFolder({ folders }: Checkpoint, path: string) {
-  return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
+export async function makeFolder({ folders }: Checkpoint, path: string) {
+  if (!isFolder(path)) await mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
 }
 
 /**
