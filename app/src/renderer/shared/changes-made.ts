@@ -10,7 +10,7 @@ export function countChange(method: string, answer: Promise<unknown>) {
   answer.then(count, count);
 }
 
-/** If the owner makes one change after another, the list is read at most so many times before it is shown. */
+/** The most times that a list is read before it is shown, if the owner makes one change after another. */
 const MOST_READINGS = 4;
 
 /** Reads with `load`. If a change of the owner's was answered meanwhile, the result may lack it, so it reads again. */

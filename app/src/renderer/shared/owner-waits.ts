@@ -9,9 +9,9 @@ interface Signs {
 }
 
 /**
- * Call this when something is requested. The result tells, once, whether the owner has pressed nothing in this page
- * since. Ask it before a late answer moves the focus or opens something: the owner may be writing by then, and the next
- * keys would go there.
+ * Call this when something is requested. Returns a function that tells, only once, whether the owner has pressed
+ * nothing in this page since then. Call that function before a late answer moves the focus or opens something: the
+ * owner may be writing by then, and the next keys would go there.
  */
 export function ownerWaits({ inWindow = false, inPage = true, within }: Signs = {}): () => boolean {
   const over = new AbortController();

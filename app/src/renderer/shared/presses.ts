@@ -29,7 +29,10 @@ export function startClickGuard() {
   let pressed: HTMLElement | undefined;
   /** The text field that got the last press, if that was a letter. */
   let written: Element | undefined;
-  /** A dialog that opened while the owner was writing, so not at their wish, and when they will have seen it. */
+  /**
+   * A dialog that opened while the owner was writing, and so not because they asked for it, with the time when they
+   * will have seen it.
+   */
   let unasked: { dialog: Element; seenAt: number } | undefined;
 
   /** Whether the owner has pressed this key for the text that they are writing, and an unasked dialog gets it. */

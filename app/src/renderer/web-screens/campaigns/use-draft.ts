@@ -10,7 +10,7 @@ interface Given {
   form: CampaignForm;
   /** Whether to store drafts. False for a planned send, and while the composer is locked. */
   isActive: boolean;
-  /** The owner has changed something since the composer was opened. */
+  /** True if the owner has changed something since the composer was opened. */
   hasChanged: boolean;
   initial?: CampaignDraft;
 }

@@ -52,7 +52,10 @@ export function onPlace(event: keyof typeof events, listener: () => void) {
   events[event].add(listener);
 }
 
-/** Call this before a wait. The result returns true until the owner leaves the business, agent or conversation. */
+/**
+ * Call this before a wait. Returns a function that returns true until the owner leaves the business, agent or
+ * conversation.
+ */
 export function stillHere(scope: Scope): () => boolean {
   const visit = visitOf(scope);
   return () => visit === visitOf(scope);

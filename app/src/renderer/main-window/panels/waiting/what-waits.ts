@@ -90,7 +90,7 @@ export function startWhatWaits() {
     const listed = whatWaits().questions.find(
       (one) => one.id === id || one.team_mission_input_request_id === (mission_request_id || null),
     );
-    // a list that was asked for earlier may still bring the question
+    // the question counts as answered even if it isn't listed yet: a list that was asked for earlier may still bring it
     if (listed || id) settleInConversation('questions', listed?.id ?? id);
   });
 }

@@ -9,12 +9,14 @@ export interface Target {
   key: string;
   label: string;
   kind: 'title' | 'name' | 'email' | 'field';
-  /** The field's id; empty for other kinds. */
+  /** The field's id; empty for a title, a name or an email address. */
   id: string;
   isBox: boolean;
 }
 
-/** For each place in the template, by its key: the number of the column that fills it, as text; empty if none does. */
+/**
+ * Maps the key of each place in the template to the number of the column that fills it, as text; empty if none does.
+ */
 export type Mapping = Record<string, string>;
 
 export function csvTargets({ name, spec }: Template): Target[] {

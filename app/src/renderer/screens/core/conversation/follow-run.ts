@@ -89,8 +89,8 @@ export function runFollower(parts: Parts, events: Events) {
   const { ctx, calls, thread, plans, team, approvals, voice, manager, conversation } = parts;
   const begin = ctx.newest();
   /**
-   * Identifies the run that is followed for a request that the owner typed, by its `isWanted`; undefined if there is
-   * none.
+   * The `isWanted` function of the run that is followed for a request that the owner typed, by which this run is
+   * recognised. Undefined if there is none.
    */
   let followed: (() => boolean) | undefined;
   /** Whether a newer request is being sent. If it is refused, the events of the followed request show again. */

@@ -22,7 +22,9 @@ const STEP_ICONS: Record<string, WorkKind> = { call: 'phone', whatsapp: 'whatsap
 const KNOWN_STATES = ['queued', 'sent', 'ringing', 'talking', 'done'];
 /** How long the call button stays busy. By then the map was read again and shows the call instead of the button. */
 const SHOWN_MS = 4000;
-/** The stage that the owner has chosen last, by customer: the answer to an earlier choice may come after it. */
+/**
+ * Maps each customer's id to the stage that the owner has chosen last. A late answer to an earlier choice is ignored.
+ */
 const lastChoice = new Map<string, Stage>();
 const isOnCall = ({ kind, state }: CustomerStep) => kind === 'call' && ['ringing', 'talking'].includes(state);
 

@@ -5,9 +5,9 @@ export type LiveMessage =
   { type: 'text'; text: string } | { type: 'team_answer'; text: string; failed: boolean; waiting?: true };
 
 export interface Voice {
-  /** Says the opening of an answer, if the owner wants that. */
+  /** Reads the opening of an answer aloud, if the owner wants that. */
   speak(text: string): void;
-  /** Silences whatever is being said. */
+  /** Silences whatever is being read aloud. */
   quiet(): void;
   /** Whether a live conversation is open, or being opened. */
   isLive(): boolean;

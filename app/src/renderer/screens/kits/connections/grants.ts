@@ -11,7 +11,7 @@ export interface Grants {
   apps: Set<string>;
 }
 
-/** By the id of an agent or app: true to share the connection or secret, false to stop sharing. */
+/** For agents and for apps: maps an id to true to share the connection or secret, or to false to stop sharing it. */
 type GrantChanges = Record<keyof Grants, Map<string, boolean>>;
 
 export async function readGrants(ctx: Caller, id: string, of?: Shared): Promise<Grants> {

@@ -62,7 +62,7 @@ interface FinderNeeds {
   agents: number;
   emailRecipients: number;
   features: string[];
-  /** How often the owner needs tasks to run: at least once in so many minutes. Infinity if it doesn't matter. */
+  /** The longest interval, in minutes, at which the owner's tasks may run. Infinity if it doesn't matter. */
   taskMinutes: number;
 }
 

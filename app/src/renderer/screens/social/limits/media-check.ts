@@ -80,7 +80,10 @@ function problemsFor(facts: MediaFacts, limits: FileLimits, p: string): Omit<Pro
   return found;
 }
 
-/** A network passes when one of its formats takes the file; else the first format says why not. */
+/**
+ * Returns no problems if at least one suitable format of the network accepts the file. Otherwise returns the problems
+ * found for the first suitable format.
+ */
 function networkProblems(facts: MediaFacts, network: NetworkLimits, kind: string) {
   const { formats, files, id } = network;
   const fits = (format: Format) =>

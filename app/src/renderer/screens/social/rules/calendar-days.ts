@@ -22,7 +22,7 @@ export function dayList(anchor: Date | number, zone: string, count: number, week
   });
 }
 
-/** Noon in the zone, so many `days` after the given date. */
+/** Noon in the zone, `days` days after the given date. */
 export const noonOf = ({ y, m, d }: Pick<WallClock, 'y' | 'm' | 'd'>, zone: string, days = 0) =>
   zonedToDate(y, m, d + days, 12, 0, zone).getTime();
 

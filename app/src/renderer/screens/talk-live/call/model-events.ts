@@ -28,7 +28,10 @@ export function modelEvents(
   /** Function names by call id, because the event with the arguments may lack the name. */
   const names = new Map<string, string>();
   let isResponding = false;
-  /** The model was asked to speak and hasn't begun. A second request now would be refused, and its result never told. */
+  /**
+   * True if the model was asked to speak and hasn't begun. A second request now would be refused, and its result never
+   * told.
+   */
   let isAsked = false;
   /** Whether the model has said the latest result of a tool, and what to call when the owner replies to that. */
   let told: { isSaid: boolean; onReply?: () => void } | undefined;

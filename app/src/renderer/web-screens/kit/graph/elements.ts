@@ -14,7 +14,7 @@ export interface GraphNode<Data extends object> {
   /** Plain data for the canvas's `card`, which is redrawn only when something in it has changed. */
   data: Data;
   isSelected?: boolean;
-  /** The node can't be moved or connected. */
+  /** True if the node can't be moved or connected. */
   isFixed?: boolean;
 }
 

@@ -8,7 +8,7 @@ const POLL_MS = 15_000;
 interface Thread {
   key: string;
   messages: WhatsAppMessage[];
-  /** Leads to the older messages; empty if there are none. */
+  /** The place in the platform's list from which older messages are read; empty if there are none. */
   cursor: string;
   isLoaded: boolean;
   error: string;

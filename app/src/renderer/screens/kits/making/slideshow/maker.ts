@@ -271,7 +271,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint,
     keep,
     onPaint: painters.add,
-    /** Calls back when another slideshow is shown. */
+    /** Adds a listener, called when another slideshow is shown. */
     onShow: shown.add,
     say,
     comeBack,
