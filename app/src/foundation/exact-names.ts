@@ -15,6 +15,7 @@ import {
   openSync as openAt,
   readFileSync as readFileAt,
   readSync as readAt,
+  readlinkSync as targetAt,
   statSync as statAt,
   utimesSync as setTimesAt,
   writeFileSync as writeFileAt,
@@ -86,9 +87,8 @@ export async function entriesOf(folder: string): Promise<Entry[]> {
 }
 
 /** The link's target as it is written in the link. */
-export async function readlink(path: string): Promise<string> {
-  return nameOf(await files.readlink(onDisk(path), 'buffer'));
-}
+export const readlink = (path: string): Promise<string> =>
+  inItsTurn(() => nameOf(targetAt(onDisk(path), 'buffer')));
 
 /** The path after following every link. Fails if nothing is at the path. */
 export async function realpath(path: string): Promise<string> {

@@ -67,15 +67,15 @@ export async function lostToAgents(rels: string[], folder: string, since: number
   return steps.some((step) => step.files.some(({ rel, now }) => !now && places.has(join(step.folder, rel))));
 }
 
-/** The files in `rels` that agents' programs have deleted, and not just moved, since the time `since`. */
-export async function deletedByAgents(rels: string[], folder: string, since: number): Promise<string[]> {
+/** The files in `places` that agents' programs have deleted, and not just moved, since the time `since`. */
+export async function deletedByAgents(places: string[], since: number): Promise<string[]> {
   const deleted = new Set<string>();
-  for (const step of rels.length ? await changesSince(since, (changes) => !isByOwner(changes)) : []) {
+  for (const step of places.length ? await changesSince(since, (changes) => !isByOwner(changes)) : []) {
     const come = new Set(step.files.flatMap(({ was, now }) => (now && !was ? versionOf(now) : [])));
     for (const { rel, was, now } of step.files)
       if (was && !now && !come.has(versionOf(was))) deleted.add(join(step.folder, rel));
   }
-  return rels.filter((rel) => deleted.has(join(folder, rel)));
+  return places.filter((place) => deleted.has(place));
 }
 
 /**

@@ -1,7 +1,7 @@
 /**
  * Brings the changes made in a private copy into the owner's folder. If one file fails, the others are still brought.
  */
-import { basename, dirname, join, sep } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
@@ -10,14 +10,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
-import {
-  compareCopy,
-  isEmptyFolder,
-  versionAt,
-  versionOfOne,
-  type CopyChange,
-  type Version,
-} from './copy-comparison.ts';
+import { compareCopy, isEmptyFolder, versionAt, versionOfOne, type CopyChange } from './copy-comparison.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
@@ -31,9 +24,8 @@ import {
   type WorkCopy,
 } from './place-record.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
-import { withMovedLines } from './only-copies.ts';
+import { neededFiles, type Change } from './needed-files.ts';
 import { savedCopy } from './point-store.ts';
-import { calledBeside, namedAnew } from './renamed-files.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
@@ -120,30 +112,18 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 
 /**
  * The files that must stay as they are in the folder because some of the copy's changes aren't brought. A page in the
- * folder may still show a picture that was deleted in the copy, for example. Or the agent has moved lines from one file
- * to another, and only the file without them would be brought.
+ * folder may still show a picture that was deleted in the copy, for example.
  */
 async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { copy, folder }: Bringing) {
-  const keyOf = (rel: string, version: Version) => `${basename(rel)} ${version}`;
-  /**
-   * Maps the name and version of each wanted file to its path in the copy: the agent has only moved some of the deleted
-   * files.
-   */
-  const moved = new Map(wanted.map(({ rel, inCopy }) => [keyOf(rel, inCopy), rel]));
-  const deleted = wanted
-    .filter(({ inCopy }) => inCopy === undefined)
-    .map(({ rel, inFolder }) => ({ from: moved.get(keyOf(rel, inFolder)) ?? '', to: rel }));
-  const versionsOf = ({ rel }: CopyChange) => ({
+  const versionsOf = ({ rel, inCopy, inFolder }: CopyChange): Change & { rel: string } => ({
     rel,
+    does: inCopy === undefined ? 'remove' : inFolder === undefined ? 'recreate' : 'replace',
     present: join(folder, rel),
-    saved: join(copy.path, rel),
+    saved: inCopy === undefined ? '' : join(copy.path, rel),
   });
-  const versions = staying.map(versionsOf);
-  const named = await namedAnew(deleted, versions, folder);
-  const pages = versions.map(({ present }) => present);
-  named.push(...(await calledBeside(deleted, pages, folder)));
-  const shortened = await withMovedLines(wanted.map(versionsOf), versions);
-  return new Set([...named.map(({ to }) => to), ...shortened.map(({ rel }) => rel)]);
+  const needed = await neededFiles(wanted.map(versionsOf), staying.map(versionsOf), { folder });
+  // nothing is lost with files that are new in the folder
+  return new Set(needed.flatMap(({ rel, does }) => (does === 'recreate' ? [] : rel)));
 }
 
 async function removeOne({ whose, copy, folder, point }: Bringing, change: CopyChange): Promise<Discarded> {

@@ -458,6 +458,30 @@ test.each(['contract.pdf', 'scan 1.pdf'])(
   },
 );
 
+test('undo asks before it leads a machine back to its old disk if the owner has gone on with the new one', async () => {
+  const { folder, at } = await makePlace({ 'mill.conf': 'disk=mill.img', 'mill.img': 'old' });
+  await agentRuns(folder, () => {
+    rmSync(at('mill.img'));
+    fillFolder(folder, { 'mill.conf': 'disk=new.img', 'new.img': 'converted' });
+  });
+  fillFolder(folder, { 'new.img': 'used' });
+  expect(await undo(talk, at('mill.conf'))).toEqual({ ok: false, reason: 'changed_beside' });
+});
+
+test('undo asks before it takes back a name by which the owner’s own link or document has called the file since', async () => {
+  const drawings = { '1.gcode': 'a gear', '2.gcode': 'a plate', '3.gcode': 'a ring' };
+  const { folder, at } = await makePlace({ ...drawings, 'orders.md': 'none' });
+  await agentRuns(folder, () => {
+    ['gear', 'plate', 'ring'].forEach((name, index) =>
+      renameSync(at(`${index + 1}.gcode`), at(`${name}.gcode`)),
+    );
+  });
+  fillFolder(folder, { next: { link: 'gear.gcode' }, 'orders.md': 'Print plate.gcode' });
+  for (const name of ['gear', 'plate'])
+    expect(await undo(talk, at(`${name}.gcode`))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('ring.gcode'))).toMatchObject({ ok: true });
+});
+
 test('an agent’s edit stays listed when the owner has undone a restore and goes on writing', async () => {
   const { folder, at } = await makePlace({ offer: 'old' });
   await agentRuns(folder, () => agentWrites(at('offer'), 'by Maya'));

@@ -6,14 +6,13 @@
 import { basename, dirname, join, sep } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
+import type { TwoVersions } from '../foundation/file-pieces.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
-import type { PlannedFile } from '../shared/records/restore.ts';
 import { isByOwner } from './agents-changes.ts';
 import { finderOf } from './find-texts.ts';
 import { gitIn } from './git.ts';
-import { isOfUndo } from './point-store.ts';
-import type { Restorable } from './restorable.ts';
+import type { Checkpoint } from './point-store.ts';
 import { changesSince } from './step-changes.ts';
 
 /** A line in git's log of what was checked out: the earlier commit, the new one, when, and by which command. */
@@ -25,25 +24,25 @@ const MAKES_COMMITS = /^(commit|cherry-pick|revert)\b/;
 const OTHER_CHECKOUT = /^(\.hg|\.svn|\.fslckout|_FOSSIL_|\.bzr|\.jj|\.pijul|_darcs)$/;
 
 /**
- * Marks the files that commits from elsewhere have changed, so that the owner is asked about them. Not needed where the
- * restore also brings back what was checked out.
+ * Those of the changes `taken`, which would be taken back, that commits from elsewhere have brought. None where what
+ * was checked out comes back too. `staying` are the changes that stay.
  */
-export async function keepFetchedCommits({ point, folder }: Restorable, files: PlannedFile[]) {
-  const unasked = new Map(files.flatMap((file) => (file.yours ? [] : [[file.rel, file]])));
-  if (isOfUndo(point) || !unasked.size) return;
+export async function withFetchedCommits<File extends TwoVersions>(
+  taken: File[],
+  staying: TwoVersions[],
+  { point, folder }: { point: Pick<Checkpoint, 'at_ms' | 'repositories'>; folder: string },
+): Promise<File[]> {
+  const changed = new Set<string>();
+  const places = new Set(taken.map(({ present }) => present));
   const inside = (point.repositories ?? []).map((rel) => dirname(join(folder, rel)));
-  for (const place of new Set([folder, ...inside])) {
+  for (const place of new Set(taken.length ? [folder, ...inside] : [])) {
     const { tree, data } = checkoutAround(place);
-    if (!tree || unasked.has(pathBelow(folder, join(data, 'HEAD')))) continue;
-    for (const name of await changedElsewhere(data, point.at_ms).catch(() => [])) {
-      const file = unasked.get(pathBelow(folder, join(tree, name)));
-      if (file) file.yours = 'maybe';
-    }
+    if (!tree || places.has(join(data, 'HEAD'))) continue;
+    for (const name of await changedElsewhere(data, point.at_ms).catch(() => []))
+      changed.add(join(tree, name));
   }
-  for (const place of await changedWithCheckouts(folder, files, point.at_ms)) {
-    const file = unasked.get(pathBelow(folder, place));
-    if (file) file.yours = 'maybe';
-  }
+  for (const place of await changedWithCheckouts(folder, staying, point.at_ms)) changed.add(place);
+  return taken.filter(({ present }) => changed.has(present));
 }
 
 /**
@@ -51,8 +50,8 @@ export async function keepFetchedCommits({ point, folder }: Restorable, files: P
  * out, if the restore leaves this record as it is. It isn't known whose commits these were. Fossil's record only fits
  * the file that holds its commits.
  */
-async function changedWithCheckouts(folder: string, files: PlannedFile[], since: number): Promise<string[]> {
-  const staying = new Set(files.flatMap(({ rel, yours }) => (yours ? checkoutOf(rel) : [])));
+async function changedWithCheckouts(folder: string, files: TwoVersions[], since: number): Promise<string[]> {
+  const staying = new Set(files.flatMap(({ present }) => checkoutOf(pathBelow(folder, present))));
   if (!staying.size) return [];
   const changed: string[] = [];
   for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {

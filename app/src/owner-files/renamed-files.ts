@@ -32,13 +32,12 @@ export interface Renamed {
 
 /**
  * The renamed files whose new names are in the present version of a file that stays, but not in its saved version. All
- * renamed files if such a file is too large to be searched. Their paths are relative to `folder`, or absolute if that
- * is empty.
+ * renamed files if such a file is too large to be searched. Their paths are relative to `folder`.
  */
 export async function namedAnew<File extends Renamed>(
   renamed: File[],
   staying: TwoVersions[],
-  folder = '',
+  folder: string,
 ): Promise<File[]> {
   const called = new Set<File>();
   const { near, beyond } = await withinReach(renamed.length ? staying : []);
@@ -81,7 +80,7 @@ async function calledAnewAmong<File extends Renamed>(
 export async function calledBeside<File extends Pick<Renamed, 'to'>>(
   files: File[],
   documents: string[],
-  folder = '',
+  folder: string,
 ): Promise<File[]> {
   const called = new Set<File>();
   const finders = new Map<string, ReturnType<typeof namesFrom<File>>>();

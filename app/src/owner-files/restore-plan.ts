@@ -5,21 +5,13 @@ import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
-import { keepDataInUse } from './data-in-use.ts';
 import { besideJournal, isDatabase } from './databases.ts';
-import { keepFetchedCommits } from './fetched-commits.ts';
 import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
 import { gitFolderOf } from './git-history.ts';
 import { otherDifferences } from './links-and-folders.ts';
-import {
-  markDeleted,
-  keepMovedVersions,
-  keepNewNames,
-  keepOnlyCopies,
-  bringBeside,
-  type Displaced,
-} from './moved-files.ts';
+import { markDeleted, bringBeside, type Displaced } from './moved-files.ts';
+import { neededFiles } from './needed-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
 import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
 import { ownersChanges, type OwnersChanges, type OwnersWork } from './owners-changes.ts';
@@ -209,13 +201,23 @@ export async function planRestore(
     const file: PlannedFile = known ?? { rel, does: 'replace', seen: await versionMark(place) };
     reverted.push(isMixed || isUnsure ? { ...file, yours: 'maybe' } : file);
   });
-  const mayBeOwners = new Set(files.filter(({ yours }) => yours));
-  await keepMovedVersions(target, files, { newer, movedAway, owners });
-  await keepNewNames(target, files, newer);
-  await keepDataInUse(target, files, newer, owners);
-  await keepOnlyCopies(target, files, newer);
-  await keepFetchedCommits(target, files);
-  for (const file of files) if (file.yours && !mayBeOwners.has(file)) file.isNeeded = true;
+  const versionsOf = (file: PlannedFile) => ({
+    file,
+    does: file.does,
+    present: join(folder, file.rel),
+    saved: newer.get(file.rel) ?? (file.does === 'remove' ? '' : savedCopy(point.id, file.rel)),
+  });
+  const needed = await neededFiles(
+    files.filter(({ yours }) => !yours).map(versionsOf),
+    files.filter(({ yours }) => yours).map(versionsOf),
+    {
+      point,
+      folder,
+      away: [...movedAway, ...[...newer.keys()].map((rel) => savedCopy(point.id, rel))],
+      hadContentOf: owners.hadContentOf,
+    },
+  );
+  for (const { file } of needed) Object.assign(file, { yours: 'maybe', isNeeded: true });
   const isReverted = new Set(reverted.map(({ rel }) => rel));
   if (reverted.length)
     files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];

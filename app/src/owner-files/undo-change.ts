@@ -11,30 +11,30 @@ import {
 } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import type { TwoVersions } from '../foundation/file-pieces.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import { ownersWriters, refuseWhileOpen } from '../foundation/programs-using-files.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
-import { type ChangedFile, changedFiles, isAsLeft, isSameWas, isState } from './changed-files.ts';
+import { type ChangedFile, changedFiles, isAsLeft, isState } from './changed-files.ts';
 import { changedFile, isOther } from './changed-lines.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { restoredTogether } from './file-sets.ts';
 import { placesOfHeld } from './files-in-use.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
+import { isSince, survey } from './folder-survey.ts';
 import { lostRefs } from './lost-refs.ts';
 import { markAt, modeIn } from './marks.ts';
-import { digestsOnce, sameContentAmong } from './moved-files.ts';
-import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
+import { sameContentAmong } from './moved-files.ts';
+import { neededFiles, type Change } from './needed-files.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './agents-changes.ts';
+import { ownersChanges } from './owners-changes.ts';
 import { removeAsOwner, writeAsOwner } from './owners-write.ts';
 import { inTurn, type Whose } from './place-record.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
-import { calledBeside, namedAnew } from './renamed-files.ts';
-import { isAwayFrom, restorable } from './restorable.ts';
+import { isAwayFrom, restorable, type Restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type LostRefs } from './step-changes.ts';
@@ -137,75 +137,49 @@ async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<
   return former[0];
 }
 
-/**
- * Whether something else would be lost if the changes to this file were undone. The file may hold an earlier version or
- * lines of files that the owner has changed since, or these may mention it by its new name. It may hold the only copy
- * of a letter, or be all that is left of a film that was too large to be saved. `former` comes back too.
- */
+/** Whether something that stays needs what an undo would take away: see `needed-files.ts`. `former` comes back too. */
 async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): Promise<boolean> {
+  if (file.left === null) return false; // the file only comes back
+  // for one that an agent has only moved here, there is another refusal
+  if (file.created && (await (await movedFromUnsaved(0))(file.place))) return false;
   const changed = await changedFiles(whose);
-  if (!former && (await hasNoPlaceElse(file, changed))) return true;
-  const versionsOf = ({ place, before }: ChangedFile) => ({ present: place, saved: before });
-  const own = versionsOf(file);
-  const others = changed.filter(({ place }) => place !== file.place);
-  const staying: TwoVersions[] = [];
-  const back = [own];
-  const documents: string[] = [];
-  for (const other of others)
-    if (other.before)
-      (other.id === former?.id || (await isAsLeft(other)) ? back : staying).push(versionsOf(other));
-    else if (file.created && other.created && !(await isAsLeft(other))) documents.push(other.place);
-  const gone: string[] = [];
-  let isDeleted = false;
-  for (const { place, before, created, was } of others) {
-    if (before || created || (await isThere(place))) continue;
-    gone.push(place);
-    isDeleted ||= !changed.some(({ left }) => left && isSameWas(was, left));
+  const taken: Change[] = [];
+  const staying: Change[] = [];
+  for (const other of changed) {
+    const { id, place, before, created, left } = other.id === file.id ? file : other;
+    const isTaken = id === file.id || id === former?.id || (await isAsLeft(other));
+    const does = created ? 'remove' : isTaken && left === null ? 'recreate' : 'replace';
+    (isTaken ? taken : staying).push({ does, present: place, saved: before });
   }
-  // for a file that an agent has only moved here, there is another refusal
-  const isMade = async () => !(await (await movedFromUnsaved(0))(file.place));
-  if (file.created && (await mayHold(file.place, gone, isDeleted)) && (await isMade())) return true;
-  const moved = others.find(
-    ({ place, left, was }) =>
-      basename(place) === basename(file.place) && left === null && was && isSameWas(was, file.left),
+  const first = (await allPoints()).findLast(
+    ({ conversation_id, folder, only }) =>
+      conversation_id === whose.conversation && pathBelow(folder, file.place) && !only,
   );
-  const renamed = file.created ? [{ from: moved?.place ?? '', to: file.place }] : [];
-  const made = changed.flatMap(({ place, created }) => (created ? { to: place } : []));
-  const needed = [
-    ...(await calledBeside(made, documents)).filter(({ to }) => to === file.place),
-    ...(await namedAnew(renamed, staying)),
-    ...(await withMovedLines([own], staying)),
-    ...(await withOnlyLetters([own], back)),
-  ];
-  return needed.length > 0;
+  const target = await restorable(first?.id ?? '');
+  const isSaved = !('reason' in target);
+  if (isSaved) staying.push(...(await changesBeside(target, changed)));
+  const known = isSaved ? target : { folder: dirname(file.place), point: { at_ms: 0, reason: '' } };
+  const needed = await neededFiles(taken, staying, known);
+  return needed.some(({ does, present }) => does !== 'recreate' && present === file.place);
 }
 
-/**
- * Whether the file is one that an agent has moved here, and the owner has changed or used its former place since. If
- * letters or pages were numbered anew, each stands in the place of another, so this follows them to the last one.
- */
-async function hasNoPlaceElse({ place }: ChangedFile, changed: ChangedFile[]): Promise<boolean> {
-  const digestOf = digestsOnce();
-  const earlierLike = await sameContentAmong(
-    changed.map(({ before }) => before),
-    digestOf,
-  );
-  const passed = new Set<string>();
-  for (let at = place; !passed.has(at);) {
-    passed.add(at);
-    const copies = new Set(await earlierLike(at));
-    const homes = changed.filter((other) => copies.has(other.before) && !passed.has(other.place));
-    if (!homes.length) return false;
-    let next = '';
-    for (const home of homes) {
-      // the file can come back there, or beside another file, or the owner has already brought it back
-      if (home.isBeneath || (await digestOf(home.place)) === (await digestOf(at))) return false;
-      if (await isAsLeft(home)) next = home.place;
-    }
-    if (!next) return true;
-    at = next;
+/** What the owner has changed in a folder since its restore point, and all new files, except those that are `known`. */
+async function changesBeside(target: Restorable, known: ChangedFile[]): Promise<Change[]> {
+  const { point, folder } = target;
+  const { files, links } = await survey(folder, { earlier: { ...point, files: point.manifest } });
+  const times = new Map([...files, ...links].map(({ rel, ctimeMs }) => [rel, ctimeMs]));
+  const owners = await ownersChanges(target);
+  const isKnown = new Set(known.map(({ place }) => place));
+  const isSaved = new Set(point.manifest);
+  const found: Change[] = [];
+  for (const rel of new Set([...isSaved, ...times.keys()])) {
+    const present = join(folder, rel);
+    if (isKnown.has(present) || !isSince(point, times.get(rel) ?? Infinity)) continue;
+    const saved = isSaved.has(rel) ? savedCopy(point.id, rel) : '';
+    const does = !saved ? 'remove' : times.has(rel) ? 'replace' : 'recreate';
+    if (!saved || (await owners.of(present, saved)).yours) found.push({ does, present, saved });
   }
-  return false;
+  return found;
 }
 
 /** Whether a folder or link has the name of a deleted file by now. An empty folder is removed to make room. */

@@ -1,0 +1,218 @@
+/**
+ * Finds out which changes of an agent can't be taken back without a loss to what stays. The owner's page may show a
+ * picture by its new name, for example, a line or a letter may be nowhere else, or the owner may have gone on with a
+ * converted disk, which only the new settings name.
+ */
+import { basename, join, relative } from 'node:path';
+import { readBeginning } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
+import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
+import type { PlannedFile } from '../shared/records/restore.ts';
+import { deletedByAgents } from './agents-changes.ts';
+import { withFetchedCommits } from './fetched-commits.ts';
+import { digestsOnce, sameContentAmong, sizeOf } from './moved-files.ts';
+import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
+import type { OwnersChanges } from './owners-changes.ts';
+import { mayHaveText } from './packed-content.ts';
+import { isOfUndo, type Checkpoint } from './point-store.ts';
+import { calledBeside, namedAnew } from './renamed-files.ts';
+
+/** A file that has changed. `saved` is the version that it gets if this is taken back; empty if there is none. */
+export interface Change extends TwoVersions {
+  /** What taking the change back does with the file. */
+  does: PlannedFile['does'];
+}
+
+interface Known {
+  /** The folder with the files. */
+  folder: string;
+  /** The restore point from before the changes. Missing if these are only the differences from a private copy. */
+  point?: Pick<Checkpoint, 'at_ms' | 'reason' | 'excluded' | 'repositories'>;
+  /** Copies of further versions that don't come back. */
+  away?: string[];
+  hadContentOf?: OwnersChanges['hadContentOf'];
+}
+
+type Rule = <File extends Change>(taken: File[], staying: Change[], known: Known) => Promise<Iterable<File>>;
+
+/** Each of them names files of `taken`. These stay too, so the next ones count them among `staying`. */
+const RULES: Rule[] = [
+  withContentOfOthers,
+  namedByOthers,
+  leadingToOldData,
+  withLinesOfOthers,
+  leftOfUnsaved,
+  fromElsewhere,
+];
+
+/**
+ * Of the changes `taken`, which would be taken back: those that the others need. `staying` are all changes that stay,
+ * the owner's too. Files that would only come back are named if they would be there twice or no longer fit.
+ */
+export async function neededFiles<File extends Change>(
+  taken: File[],
+  staying: Change[],
+  known: Known,
+): Promise<File[]> {
+  const needed = new Set<File>();
+  for (const findNeeded of RULES) {
+    const left = taken.filter((file) => !needed.has(file));
+    for (const file of await findNeeded(left, [...staying, ...needed], known)) needed.add(file);
+  }
+  return [...needed];
+}
+
+/**
+ * Files with the content of one that won't come back, since the owner has deleted it or put another in its place. An
+ * agent moved last month's report to the archive, for example, before the owner wrote this month's, and may have
+ * changed it there.
+ */
+async function withContentOfOthers<File extends Change>(
+  taken: File[],
+  staying: Change[],
+  { away = [], hadContentOf }: Known,
+) {
+  const needed = new Set<File>();
+  const copies = [...away, ...staying.map(({ saved }) => saved)];
+  if (!copies.length) return needed;
+  const digestOf = digestsOnce();
+  const back = new Map(taken.map((file) => [file.saved, file]));
+  const present = new Map(taken.flatMap((file) => (file.does === 'recreate' ? [] : [[file.present, file]])));
+  const comesBackAs = await sameContentAmong([...back.keys()], digestOf);
+  const staysAs = await sameContentAmong(staying.map(placeOf), digestOf);
+  const placesOf = await sameContentAmong([...present.keys()], digestOf);
+  const lost: string[] = [];
+  // this list grows during the loop: the saved version of a needed file doesn't come back, so a file that has this
+  // content now must stay too
+  for (const copy of copies) {
+    const comesBack = (await comesBackAs(copy)).some((other) => !needed.has(back.get(other)!));
+    if (comesBack || !(await sizeOf(copy)) || (await staysAs(copy)).length) continue;
+    lost.push(copy);
+    for (const file of (await placesOf(copy)).map((place) => present.get(place)!)) {
+      if (!needed.has(file)) copies.push(file.saved);
+      needed.add(file);
+    }
+  }
+  for (const [place, file] of lost.length ? present : [])
+    if (!needed.has(file) && file.does === 'remove' && (await hadContentOf?.(lost, place))) needed.add(file);
+  return needed;
+}
+
+/** Files that an agent made or renamed if one that stays mentions their new names: see `renamed-files.ts`. */
+async function namedByOthers<File extends Change>(taken: File[], staying: Change[], { folder }: Known) {
+  const needed = new Set<File>();
+  const documents: Change[] = [];
+  const earlierLike = await sameContentAmong(staying.map(({ saved }) => saved));
+  for (const file of staying)
+    // a document that only has another name now mentioned all names before
+    if ((await sizeOf(file.present)) && !(await earlierLike(file.present)).length) documents.push(file);
+  const made = documents.length ? taken.filter(({ does }) => does === 'remove') : [];
+  if (!made.length) return needed;
+  const copies = new Map(
+    taken.flatMap((file) => (file.does === 'recreate' && file.saved ? [[file.saved, file]] : [])),
+  );
+  const copiesOf = await sameContentAmong([...copies.keys()]);
+  const renamed: { from: string; to: string; file: File; old: File | undefined }[] = [];
+  for (const file of made) {
+    const alike = await copiesOf(file.present);
+    const sameName = alike.findIndex((copy) => nameOf(copies.get(copy)!) === nameOf(file));
+    // each old file counts for one new file only: in an audio project, hundreds of files may hold the same silence
+    const [copy = ''] = alike.splice(Math.max(0, sameName), 1);
+    const old = copies.get(copy);
+    // even if no old file has the same content, an agent may have made this one from an old file: a smaller picture,
+    // for example, or the document in another format
+    const from = old ? relative(folder, old.present) : '';
+    renamed.push({ from, to: relative(folder, file.present), file, old });
+  }
+  for (const { file, old } of await namedAnew(renamed, documents, folder)) {
+    needed.add(file);
+    if (old) needed.add(old);
+  }
+  const others = renamed.filter(({ file }) => !needed.has(file));
+  // an agent's copies of pictures stay if the owner's new document uses them. The original pictures aren't named: they
+  // come back for the old document, which comes back too
+  for (const { file } of await calledBeside(others, documents.map(placeOf), folder)) needed.add(file);
+  return needed;
+}
+
+const placeOf = ({ present }: Change) => present;
+
+const nameOf = ({ present }: Change) => basename(present);
+
+/** The first bytes of a disk image that may hold only the changes to another image, which it names. */
+const DISK_ON_ANOTHER = 'QFI\xfb';
+
+/**
+ * Settings and programs that name data on which the owner has worked since, and disk images that only fit these. An
+ * agent may have converted a virtual machine's disk, for example, and have entered the new one in the machine's
+ * settings. If only the settings went back, the machine would start with the old disk, without all that the owner has
+ * done on the new one.
+ */
+async function leadingToOldData<File extends Change>(taken: File[], staying: Change[], { folder }: Known) {
+  const namesOf = (files: Change[]) =>
+    files.map(({ present }) => ({ from: '', to: relative(folder, present) }));
+  const calls = async (version: TwoVersions, files: Change[]) =>
+    (await namedAnew(namesOf(files), [version], folder)).length > 0;
+  const back = taken.filter(({ does }) => does === 'recreate');
+  const made = staying.filter(({ does }) => does === 'remove');
+  const replaced = staying.filter(({ does }) => does === 'replace');
+  const unfit: File[] = [];
+  for (const file of replaced.length ? back : []) {
+    const beginning = await readBeginning(file.saved, DISK_ON_ANOTHER.length).catch(() => Buffer.of());
+    const isOnAnother = beginning.toString('latin1') === DISK_ON_ANOTHER;
+    if (isOnAnother && (await calls({ present: file.saved, saved: '' }, replaced))) unfit.push(file);
+  }
+  const isSought = back.length > 0 && made.length + unfit.length > 0;
+  const { near, beyond } = await withinReach(isSought ? taken.filter(({ does }) => does === 'replace') : []);
+  const needed = [...unfit];
+  for (const file of beyond) if (await mayHaveText(file.present)) needed.push(file);
+  // searches all files at once first, because these names are rarely found
+  const called = await namedAnew(namesOf(made), near, folder);
+  const namesBack = new Set(back.map(nameOf));
+  for (const file of called.length || unfit.length ? near : []) {
+    const former = { present: file.saved, saved: file.present };
+    const now = await namedAnew(called, [file], folder);
+    const isMoved = now.some(({ to }) => namesBack.has(basename(to)));
+    if (isMoved || (now.length && (await calls(former, back))) || (await calls(former, unfit)))
+      needed.push(file);
+  }
+  return needed;
+}
+
+/** Files to which an agent has moved lines of others: see `only-copies.ts`. */
+async function withLinesOfOthers<File extends Change>(taken: File[], staying: Change[]) {
+  const staysAs = await sameContentAmong(staying.map(placeOf));
+  const shortened: Change[] = [];
+  for (const file of staying) if (file.saved && !(await staysAs(file.saved)).length) shortened.push(file);
+  return withMovedLines(taken, shortened);
+}
+
+/**
+ * New files that may be all that is left of others, such as a smaller version of a film that was too large for the
+ * restore point: see `mayHold`.
+ */
+async function leftOfUnsaved<File extends Change>(taken: File[], _: Change[], { folder, point }: Known) {
+  const unsaved = (point?.excluded ?? []).map((rel) => join(folder, rel));
+  for (const { does, present, saved } of taken) if (does === 'recreate' && !saved) unsaved.push(present);
+  const deleted = await deletedByAgents(unsaved, point?.at_ms ?? 0);
+  const gone = [...deleted];
+  for (const place of unsaved) if (!(await isThere(place))) gone.push(place);
+  const needed: File[] = [];
+  for (const file of gone.length ? taken : [])
+    if (file.does === 'remove' && (await mayHold(file.present, gone, deleted.length > 0))) needed.push(file);
+  return needed;
+}
+
+/**
+ * Files that have got letters or commits from elsewhere. Not needed when the owner takes back a restore: that one's own
+ * restore point still has them.
+ */
+async function fromElsewhere<File extends Change>(
+  taken: File[],
+  staying: Change[],
+  { folder, point }: Known,
+) {
+  if (!point || isOfUndo(point)) return [];
+  const fetched = await withFetchedCommits(taken, staying, { folder, point });
+  return [...(await withOnlyLetters(taken)), ...fetched];
+}
