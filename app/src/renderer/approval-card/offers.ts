@@ -16,7 +16,9 @@ export interface Offer extends OfferLabel {
   answer: OwnerAnswer;
 }
 
-/** Stands in a label's text where `code` belongs. Searching for the code itself could find a word of the label. */
+/**
+ * A placeholder for `code` in a label's text. Searching the text for the code itself could find a word of the label.
+ */
 export const codePlace = '\ufffc';
 
 export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {

@@ -2,7 +2,9 @@ import type { ApprovalCard } from '../../shared/records/approval.ts';
 import { el } from '../shared/element.ts';
 import { textBlock } from './text-blocks.ts';
 
-/** What an allowed request still waits for. Once shown, the line keeps its height, so that no button moves. */
+/**
+ * A line that says what an allowed request still waits for. Once shown, it keeps its height, so that no button moves.
+ */
 export function waitsLine() {
   const element = el('div', 'ask-waits hidden');
   let shown = '';

@@ -15,7 +15,10 @@ interface Trail {
   /** The control and all its ancestors, innermost first, as they were when the control got the focus. */
   path: HTMLElement[];
   dialog?: HTMLDialogElement;
-  /** Where an element of `path` was removed: the nodes added in its place, then its neighbours and its parent. */
+  /**
+   * Where the focus may go after an element of `path` was removed: to the nodes added in its place, its neighbours or
+   * its parent.
+   */
   successors: Node[];
   drawnAnew: Node[];
   removals: MutationObserver;

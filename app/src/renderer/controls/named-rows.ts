@@ -11,8 +11,8 @@ const BUTTON = 'button, select, a[href], [role=button], [role=switch]';
 const LONGEST = 280;
 
 /**
- * Places that have changed and nodes that were added. They are handled later, because a streaming reply changes the
- * page with every frame.
+ * Elements whose content has changed (`changed`), and added nodes (`drawn`). They are handled later, because a
+ * streaming reply changes the page with every frame.
  */
 const changed = new Set<Node>();
 const drawn = new Set<Node>();

@@ -32,7 +32,7 @@ const TYPING_RESTS_MS = 400;
 
 const keyOf = (id: string) => WORK_PREFIX + id;
 const works = new Map<string, UnsavedWork>();
-/** Changes that aren't stored yet. */
+/** Changes that aren't stored yet, by the id of their work. */
 const due = new Map<string, Work>();
 let rest: ReturnType<typeof setTimeout> | undefined;
 let isAccountOver = false;

@@ -47,7 +47,10 @@ export interface Draft {
  */
 interface Held extends Draft {
   isSending?: boolean;
-  /** The values last sent. The platform may have stored them without answering: they aren't somebody else's change. */
+  /**
+   * The values last sent. The platform may have stored them without answering. A record with these values then wasn't
+   * changed by somebody else.
+   */
   sent?: Fields;
 }
 

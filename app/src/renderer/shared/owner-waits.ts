@@ -1,4 +1,4 @@
-/** What counts as a sign that the owner has gone on. */
+/** Options that tell which actions show that the owner has gone on to something else. */
 interface Signs {
   /** True if going to another page or window counts as well. */
   inWindow?: boolean;

@@ -3,7 +3,10 @@
 /** The direction of a text; empty if the text has no words. */
 type Direction = 'rtl' | 'ltr' | '';
 
-/** Counts can be added up, so that a growing text needn't be counted again. */
+/**
+ * The number of words in a text, and how many of them are written from right to left. The counts of a growing text's
+ * parts can be added up.
+ */
 export interface WordCount {
   words: number;
   rightToLeft: number;

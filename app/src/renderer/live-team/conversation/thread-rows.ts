@@ -5,7 +5,7 @@ import { str } from '../page/text.ts';
 
 export interface ThreadRow {
   id: string;
-  /** `me`: the owner's; `ag`: the agent's; `note`: a notice; `ack`: what the agent has understood. */
+  /** `me`: a message of the owner; `ag`: one of the agent; `note`: a notice; `ack`: what the agent has understood. */
   kind: 'me' | 'ag' | 'note' | 'ack';
   text: string;
   at: number;

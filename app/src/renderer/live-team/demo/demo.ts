@@ -169,7 +169,7 @@ export function runDemoMission(mission: Mission) {
   new Sched(demoSteps(plan, mission, { generic, ack: t('tk_received') })).start();
 }
 
-/** Plays the opening scene: a command is typed and sent by itself. `frame` brings its agents into view. */
+/** Plays the opening scene, which types and sends a command. `frame` brings the agents of the scene into view. */
 export function demoStart(frame: (agentId: string) => void) {
   const plan = demoPlanFor();
   if (!plan) return;

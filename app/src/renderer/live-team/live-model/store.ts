@@ -47,7 +47,7 @@ export const S = {
   drafts: unsentTexts(),
   live: new Map<NodeKey, Overlay>(),
   passiveLive: new Map<NodeKey, Overlay>(),
-  /** When an agent was last seen at work. */
+  /** Maps each agent's id to the time when the agent was last seen at work. */
   recent: new Map<string, number>(),
   /** The rank of each agent among its siblings when a command began to involve it, kept until the command ends. */
   frozen: new Map<string, number>(),

@@ -52,7 +52,9 @@ export interface Edge extends EdgePlan {
 }
 
 export const EDGES = new Map<string, Edge>();
-/** Work that an agent has handed to an agent directly below. The edge between the two cards shows it. */
+/**
+ * Maps the key of an edge to the work that an agent has handed to the agent directly below. The edge shows this work.
+ */
 const TREE_DEL = new Map<string, HandOff>();
 /** Edges of the tree along which a command goes from the owner to its agent. */
 const CMD_EDGES = new Set<string>();

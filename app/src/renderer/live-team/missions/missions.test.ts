@@ -8,7 +8,10 @@ import { snippet } from './mission-tools.ts';
 import { computePassive } from './passive.ts';
 import { sendCommand } from './sending.ts';
 
-/** `answers`: the platform's answers, by a part of the path. `sent`: the messages that the platform was sent. */
+/**
+ * `answers` maps a part of a path to the platform's answer for such paths. `sent` has the messages that the platform
+ * was sent.
+ */
 let answers: Record<string, (body: Record<string, unknown>) => unknown>;
 let sent: Record<string, unknown>[];
 

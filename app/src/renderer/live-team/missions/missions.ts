@@ -205,7 +205,7 @@ async function fetchMessages(mission: Mission) {
   try {
     onMessages(mission, listIn(await Live.messages(agentId, convId), 'messages'));
   } catch {
-    // the next poll reads again
+    // the next poll reads the messages again
   } finally {
     mission.msgBusy = false;
   }

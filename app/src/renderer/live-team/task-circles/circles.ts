@@ -83,7 +83,10 @@ export function stateOf({ mission, state }: Circle): CircleState {
 export const isOver = (circle: Circle) => OVER.includes(stateOf(circle));
 
 const circleByMission = new WeakMap<Mission, Circle>();
-/** Missions whose run isn't known yet. They get a circle later, because messages of one conversation share a circle. */
+/**
+ * Missions whose run isn't known yet. They wait for their circle, since another message of the same conversation may
+ * already have one.
+ */
 const waiting = new WeakSet<Mission>();
 
 export const circleOf = (mission: Mission) => circleByMission.get(mission);

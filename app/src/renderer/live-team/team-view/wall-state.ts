@@ -58,7 +58,10 @@ export const TW = {
   W: 0,
   H: 0,
   pos: new Map<string, Point>(),
-  /** Where cards stand in the owner's own arrangement. May also contain agents of the owner's other businesses. */
+  /**
+   * The cards' places in the owner's own arrangement, by agent id, and by "owner" for the owner's card. May also
+   * contain agents of the owner's other businesses.
+   */
   free: new Map<string, Point>(),
   freeS: 0,
   freeUniform: false,

@@ -1,4 +1,4 @@
-// Reads and decides approvals, for every place of the page that shows them.
+// Reads approvals and sends the owner's decisions on them, for every place of the page that shows approvals.
 import { listeners } from '../../shared/listeners.ts';
 import { schedOps } from '../live-model/polling.ts';
 import { fieldsOf, listIn, type Fields } from '../live-model/records.ts';

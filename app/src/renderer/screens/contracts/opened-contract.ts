@@ -8,7 +8,7 @@ import { isActive } from './code-names.ts';
 import { t } from './words.ts';
 
 interface OpenOptions {
-  /** Also requests the signing links that are missing. */
+  /** True to also request the signing links that are missing. */
   share?: boolean;
   /** Signing links that are already known, by recipient. */
   links?: Record<string, string>;

@@ -99,7 +99,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       become('loading');
     },
     failed: () => become('load-error'),
-    /** From now on, changes are saved. `at` is the revision under which the platform holds the work as it is now. */
+    /** Starts saving changes. `at` is the revision under which the platform holds the work as it is now. */
     begin(at: number, next: CopyStatus) {
       [revision, saved, isReady] = [at, snapshot(), true];
       become(next);
@@ -129,7 +129,10 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       hasLeft = true;
       void flush();
     },
-    /** Waits for the write under way. Undefined if all is saved then, else the state from which `takeOver` goes on. */
+    /**
+     * Waits for the write under way. Then returns what `takeOver` needs to save the rest; undefined if everything is
+     * saved.
+     */
     async unsaved() {
       while (writing) await writing;
       return isReady && snapshot() !== saved ? { revision, saved, status } : undefined;

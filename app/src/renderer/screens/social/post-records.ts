@@ -45,7 +45,10 @@ export function readSuggestion(entry: unknown) {
   };
 }
 
-/** What prevents a post or speaks against it, and the fix that the platform offers. */
+/**
+ * A problem that prevents publishing a post (`isBlocking`) or is only a warning. `fix` is the fix that the platform
+ * offers.
+ */
 export type PostProblem = ReturnType<typeof readProblem>;
 function readProblem(entry: unknown) {
   const { severity, message, message_he, fix, fix_params } = asRecord(entry);

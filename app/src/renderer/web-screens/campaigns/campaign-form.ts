@@ -162,7 +162,7 @@ export const sameText = (value: unknown): string =>
       : part,
   );
 
-/** Whether the platform's record of a planned send is what this form sends. */
+/** Whether the platform's record of a planned send has the same content as this form. */
 export function isSaved(record: Record<string, unknown>, form: CampaignForm): boolean {
   const speech = { say: String, lang: '' }; // only default texts need this, and a saved record has texts of its own
   const now = campaignFormDefaults(form.channel, record, { speech, isEditing: true });

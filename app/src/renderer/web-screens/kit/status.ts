@@ -25,7 +25,7 @@ const STATUS_ALIASES: Record<string, string> = {
  * statuses are gray. Colors that depend on more than a status are in `outreach/conversations/` and `outreach/permissions/`.
  */
 const tones = {
-  /** For contacts, messages, campaigns, templates and workflows. */
+  /** The statuses of contacts, messages, campaigns, templates and workflows. */
   outreach: {
     green: ['sent', 'delivered', 'read', 'approved', 'active', 'completed'],
     red: ['failed', 'error', 'rejected', 'submission_failed', 'draft_validation_failed'],

@@ -9,7 +9,7 @@ interface SentSchedule extends Partial<SendTimes> {
 }
 
 interface Departure {
-  /** When the first message goes out. `last` is when the last one does. Neither time is in the past. */
+  /** When the first message goes out. `last` is the same for the last message. Neither time is in the past. */
   first: number;
   last: number;
   /** Planned times that have passed: the platform sends these messages at once. */

@@ -4,7 +4,7 @@ import { useAudienceRead } from './audience.ts';
 interface Page {
   rows: { id: string }[];
   hasMore: boolean;
-  /** Stands for the last row, in lists where a request for further rows names the last one. */
+  /** Identifies the last row. Some lists need it in the request for further rows. */
   nextBefore?: string;
 }
 

@@ -120,7 +120,7 @@ export interface CampaignsProps {
   onClose(): void;
 }
 
-/** What the address says when the owner comes back from a payment page. */
+/** The outcome of a payment, read from the page's address when the owner comes back from the payment page. */
 export interface CheckoutReturn {
   tab: 'wallet' | 'numbers';
   /** The outcome of saving a card (`setup`), and of adding call balance (`pack`). */

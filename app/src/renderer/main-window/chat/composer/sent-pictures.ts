@@ -6,7 +6,10 @@ import { storeChoice, storedList } from '../../../shared/stored-choices.ts';
 const KEY = 'qv.sentPictures';
 const MOST = 100;
 
-/** The pictures by a hash of the whole message, which includes a description of each picture. */
+/**
+ * The pictures sent with each message, by a hash of the message's text. This text includes a description of each
+ * picture.
+ */
 let sent: Map<string, string[]> | undefined;
 
 export function startSentPictures() {

@@ -34,7 +34,7 @@ interface WorkSteps {
   live?: Live;
   /** All groups since the conversation was opened, oldest first. */
   kept: StepsBlock[];
-  /** The id of the reply that each group led to, known once the group's run has settled. */
+  /** Maps each group of steps to the id of the reply that the steps led to, once the group's run has settled. */
   anchors: Map<StepsBlock, string>;
   /** Runs of the activity log whose reply isn't on screen yet. */
   unplaced: LoggedRun[];

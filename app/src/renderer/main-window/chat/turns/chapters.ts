@@ -56,7 +56,10 @@ function topicsByRequest() {
   return topics;
 }
 
-/** The messages above the first divider as a chapter; empty if there are none. */
+/**
+ * The chapter above the first divider: the id of its first message, and its topic. Empty if nothing is above the
+ * divider.
+ */
 function beginning(topics: Map<string, string>): [string, string][] {
   const messages = transcript().messages();
   const [first] = messages;

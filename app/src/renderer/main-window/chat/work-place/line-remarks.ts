@@ -17,7 +17,7 @@ interface Remarks {
   copy: WorkingCopy<{ remarks: Remark[]; message: string }>;
   /** The id of the message that will contain the remarks, the same for every retry. */
   message: string;
-  /** The remarks by line, in the order in which they were added. */
+  /** The remarks by the key of their line, in the order in which they were added. */
   byLine: Map<string, Remark>;
 }
 

@@ -9,12 +9,15 @@ export type MainArea = 'chat' | 'panel' | 'screen' | 'screen-and-chat' | 'team-a
 
 const changed = listeners();
 let area: MainArea = 'chat';
-/** Closes the pane that has the area. The chat has none: it is only covered. */
+/** Closes the pane in the main area. Undefined while the chat is there: the chat is never closed, only covered. */
 let closePane: (() => void) | undefined;
 
 export const mainArea = () => area;
 
-/** The smallest width of what is beside the sidebar. A chat beside something else may be narrower than a chat alone. */
+/**
+ * The smallest width in pixels that each main area needs beside the sidebar. A chat beside something else may be
+ * narrower than a chat alone.
+ */
 const least: Record<MainArea | 'two-chats' | 'side-pane-too', number> = {
   chat: 380,
   'two-chats': 340 + 320,

@@ -29,7 +29,7 @@ const KINDS = new Map<string | undefined, { icon: string; word: Parameters<typeo
   ['access', { icon: 'plug', word: 'biz_t_access' }],
 ]);
 
-// kept by id outside of the rows: the owner may close and reopen the panel while an answer is being sent
+// both are kept outside of the rows, by item id: the owner may close and reopen the panel while an answer is being sent
 const decisions = new Map<string, Note>();
 const answering = new Set<string>();
 

@@ -56,7 +56,10 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
 /** Why the owner is asked about a file. */
 const shareOf = ({ yours, isNeeded }: PlannedFile) => (yours === 'maybe' && isNeeded ? 'needed' : yours);
 
-/** What the restore does, as the owner sees it: a repository that lacks some of its branches wasn't deleted. */
+/**
+ * The action as the owner is told of it. A repository that still exists but lacks some of its branches is called
+ * "replaced", because "recreated" would mean that it had been deleted.
+ */
 const actOn = ({ does, seen }: PlannedFile) => (does === 'recreate' && seen ? 'replace' : does);
 
 function section(

@@ -44,7 +44,7 @@ interface MaskingRun {
   findings: Findings;
 }
 
-/** Without instructions the platform decides what is sensitive. */
+/** How to search for sensitive passages. In the mode "recommend", the platform itself decides what is sensitive. */
 export interface Search {
   mode: 'recommend' | 'instructions';
   instructions?: string;

@@ -1,4 +1,5 @@
-// The contract in the editor, the checks before it is saved, and what happens when documents and fields come and go.
+// The contract in the editor, the checks before it is saved, and what changes when documents and fields are added or
+// removed.
 import type { JSONContent } from '@tiptap/core';
 import { isEmail } from '../../../shared/mailbox.ts';
 import type {

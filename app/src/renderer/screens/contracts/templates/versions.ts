@@ -12,7 +12,7 @@ import { compareSpecs, valueText, type Change } from './compare.ts';
 export function versionsView(shell: Shell, template: () => Template) {
   const { api } = shell;
   let versions: { revision: number; name: string }[] = [];
-  /** The open comparisons, by revision. */
+  /** For each revision with an open comparison, by its number: the differences from the current revision. */
   const compared = new Map<number, Change[]>();
 
   const load = async () => {

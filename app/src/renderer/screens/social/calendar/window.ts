@@ -42,7 +42,10 @@ export function stepped(window: Window, by: 1 | -1, zone: string): Window {
 
 const USUAL_ROWS = ['instagram', 'tiktok', 'youtube', 'linkedin', 'facebook'];
 
-/** The networks that get a row: the filter's alone, else those of accounts, items and posts, else the usual ones. */
+/**
+ * The networks that get a row: only the one in the filter, if there is one. Otherwise those of accounts, items and
+ * posts, or else the usual ones.
+ */
 export function rowsOf(filter: string, named: Iterable<string>): string[] {
   if (filter) return [filter];
   const all = new Set(named);

@@ -55,7 +55,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     paint();
   }
 
-  /** Shows what "Try again" would publish: the item's content as it is now. */
+  /** The preview of what "Try again" would publish: the item's content as it is now. */
   let preview: ReturnType<typeof postPreview> | undefined;
   function goesOut({ slot: { platform, account, format }, item }: PostDetails) {
     const of = { item, network: platform, account, format };

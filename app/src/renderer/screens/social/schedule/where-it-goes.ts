@@ -60,7 +60,7 @@ export function whereItGoes(wish: Wish, { kind, platforms, slot, catalog }: Fact
     account,
     isAccountChosen: hub.isAccountChosen(network, account),
     format,
-    /** Why each format can't be chosen; empty for a format that can. */
+    /** For each of `FORMATS`, the reason why it can't be chosen; empty if it can be chosen. */
     refusals: FORMATS.map((one) => (kind ? formatRefusal(catalog, network, one, kind) : '')),
   };
 }

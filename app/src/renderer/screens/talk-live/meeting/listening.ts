@@ -19,7 +19,7 @@ interface Events {
   failed(): void;
 }
 
-/** These errors are no faults: nothing was said, or listening was stopped. */
+/** These errors don't count as failures: nothing was said, or listening was stopped. */
 const QUIET = ['no-speech', 'aborted'];
 
 export function openListening(language: string, events: Events) {

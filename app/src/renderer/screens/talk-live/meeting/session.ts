@@ -39,7 +39,10 @@ export function openMeeting(
   let running: object | undefined;
   let isPaused = false;
   let error = '';
-  /** The owner's last line, which is sent to the platform when it decides who speaks next. */
+  /**
+   * What the owner has said since the last turn, and the id of the agent that they named. The platform gets both when
+   * it decides who speaks next.
+   */
   let wish = { directive: '', directed: '' };
   let isGone = false;
   const speaker = openSpeaker(ctx);

@@ -66,7 +66,7 @@ function takeDroppedFiles() {
   };
 
   window.addEventListener('dragstart', (event) => (begunHere = !event.defaultPrevented));
-  // both events end a drag: an element that is redrawn during its drag sends no `dragend`, and the next `pointerover`
+  // either event ends the drag: an element that is redrawn during its drag sends no `dragend`, but a `pointerover`
   // comes only after the drag
   for (const name of ['dragend', 'pointerover']) window.addEventListener(name, () => (begunHere = false));
 

@@ -49,7 +49,7 @@ const longestShown = 400;
 /** After a restart, messages that were queued longer ago than this wait for the owner. */
 const oldAfterMs = 12 * 60 * 60_000;
 
-/** Run states after which the owner has to decide about the queue. */
+/** Maps the state in which a run has stopped to the reason why queued messages then wait for the owner. */
 const endings: Record<string, Hold> = {
   ...{ cancelled: 'stopped', stopped: 'stopped', failed: 'failed', error: 'failed', blocked: 'failed' },
   ...{ awaiting_approval: 'asked', awaiting_user_input: 'asked', pending: 'asked' },

@@ -1,7 +1,7 @@
 // An invisible copy of a box's text, drawn under the box, so that a suggestion appears right after the last letter.
 import { el } from '../../../../shared/element.ts';
 
-/** The styles that decide where the letters are. */
+/** The styles that decide where each letter is drawn. The copy gets the same ones as the box. */
 const MIRRORED = [
   ...[
     'font-family',

@@ -35,7 +35,7 @@ const HISTORY_PAGE = 50;
 
 export type Planner = ReturnType<typeof openPlanner>;
 
-/** What came of an action, such as saving or duplicating an automation. */
+/** The outcome of an action, such as saving or duplicating an automation. */
 interface Done {
   /** Tells the owner of the success. */
   message?: string;

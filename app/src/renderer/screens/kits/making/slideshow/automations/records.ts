@@ -168,7 +168,7 @@ export interface Run {
   slides: number;
   visualStyle: string;
   targets: Target[];
-  /** What the quiet hours did to the run. Only set if the run fell into them. */
+  /** Only set if the run fell into the quiet hours. `isPublished`: it was published without approval, not skipped. */
   quiet?: { isPublished: boolean; timezone: string };
 }
 
