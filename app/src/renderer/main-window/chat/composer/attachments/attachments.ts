@@ -17,7 +17,10 @@ const previewed = /^image\/(png|jpe?g|gif|webp|bmp)$/i;
 const largestPreviewed = 8 * 1024 * 1024;
 
 const changed = listeners<Attachment>();
-/** The end of the last upload. A conversation uploads one file at a time, without delaying other conversations. */
+/**
+ * Resolves when the last upload has ended: a conversation uploads one file at a time, without delaying other
+ * conversations.
+ */
 const line = stateOfVisit('conversation', () => ({ last: Promise.resolve() }));
 const waiting = new Set<Attachment>();
 /** Running uploads, each with the function that cancels it. */
