@@ -5,7 +5,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import * as log from './activity-log.ts';
 import type { Whose } from './place-record.ts';
-import { isInClosedCopy } from './private-copy.ts';
+import { inClosedCopies } from './private-copy.ts';
 import {
   changesSince,
   isSameState,
@@ -132,6 +132,7 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     filed.set(place, Object.assign(file, latest));
   }
   const isSaved = await savedBeside(whose);
+  const isInClosedCopy = inClosedCopies();
   return [...filed.values()]
     .flatMap((file) => [file, ...allBeneath(file)])
     .filter((file) => !isInClosedCopy(file.place) && !isSaved(file));

@@ -106,11 +106,13 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
   });
 }
 
-/** Whether a path is in a private copy that was closed. Changes in such a copy are no longer listed. */
-export function isInClosedCopy(path: string): boolean {
+/** Returns a test: whether a path is in a private copy that was closed. Changes in such a copy are no longer listed. */
+export function inClosedCopies(): (path: string) => boolean {
   const root = copiesFolder();
-  const [copy] = pathBelow(root, path).split(sep);
-  return Boolean(copy) && !existsSync(join(root, copy ?? ''));
+  return (path) => {
+    const [copy] = pathBelow(root, path).split(sep);
+    return Boolean(copy) && !existsSync(join(root, copy ?? ''));
+  };
 }
 
 const copiesFolder = () =>
