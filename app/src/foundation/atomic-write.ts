@@ -222,7 +222,7 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   try {
     await use(temporary);
   } finally {
-    // mostly the file has got its final name by now; a look takes less time than `rm` needs to find nothing
+    // usually the file has its final name by now, and `lstat` finds nothing here faster than `rm` does
     await lstatIfThere(temporary)
       .then((found) => found && rm(temporary, { force: true }))
       .then(note.drop, (failure: unknown) =>

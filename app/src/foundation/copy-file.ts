@@ -12,8 +12,8 @@ const PIECE = 1024 * 1024;
 const ZEROS = Buffer.alloc(PIECE);
 
 /**
- * Copies a file with its mode, as far as it reaches when the copy begins. Fails if the name is taken. If the file takes
- * less room than its size, as the disk of a virtual machine does, its empty parts take none in the copy either.
+ * Copies a file with its mode, up to the size that it has when the copy begins. Fails if the name is taken. Empty parts
+ * that take no room on the disk, as in the disk image of a virtual machine, take none in the copy either.
  */
 export async function copyFile(source: string, copy: string) {
   // a small file is copied too quickly to get shorter meanwhile, and Node's own function is the fastest

@@ -79,7 +79,7 @@ export const INHERITED_LIST = 'system.posix_acl_default';
 const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32 };
 const NOBODY = 0xffffffff;
 
-/** A new access list on top of `present`: `accounts` get the rights of the file's owner, `groups` its group's. */
+/** Adds to the access list `present`: `accounts` get the rights of the file's owner, `groups` those of its group. */
 export function listWith(
   { accounts, groups }: Record<'accounts' | 'groups', number[]>,
   mode: number,
@@ -116,8 +116,8 @@ export function listWith(
 }
 
 /**
- * The mode without what only the accounts and groups on an access list may do: with such a list, the system shows the
- * list's largest right as that of the file's group.
+ * The mode with the rights that the file's own group really has. If the file has an access list, the system shows the
+ * largest rights on that list in their place.
  */
 export function modeWithout(list: string | undefined, mode: number): number {
   const bytes = Buffer.from(list ?? '', 'hex');

@@ -4,8 +4,8 @@ import { createHash } from 'node:crypto';
 import { readingStream, readSmallFile, stat } from './exact-names.ts';
 
 /**
- * A file up to this size is read whole, which takes a third of the time of reading it in pieces. Where size and time
- * mostly tell whether a file has changed, only files up to this size are compared by content too.
+ * A file up to this size is read whole, which takes a third of the time of reading it in pieces. Code that compares
+ * files by size and time compares files up to this size by content too.
  */
 export const SMALL = 64 * 1024;
 

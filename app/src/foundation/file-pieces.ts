@@ -14,7 +14,7 @@ export interface TwoVersions {
   saved: string;
 }
 
-/** The pieces of a file; none if it can't be read. Take only a few milliseconds for each: nothing else runs then. */
+/** The pieces of a file; none if it can't be read. Callers should use only a few milliseconds for each piece. */
 export async function* piecesOf(path: string): AsyncGenerator<Buffer> {
   try {
     const found = await stat(path);

@@ -128,9 +128,9 @@ export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLES
 
 /**
  * When a file last changed, in milliseconds since 1970. That is `ctimeMs`, since programs can set `mtimeMs`. Some
- * disks, such as memory cards, don't note it and give `mtimeMs` for both. The answer is then infinity, or on another
- * computer the time of the file's folder, which changes if a program puts a new file in the old one's place. Most
- * programs that keep a file's date do so.
+ * disks, such as memory cards, don't have this time and give `mtimeMs` for both. The result is then infinity. If the
+ * disk belongs to another computer, the time of the file's folder counts instead. That changes when a program replaces
+ * the file by a new one, as most programs do that keep a file's date.
  */
 export function changedAt(
   real: string,

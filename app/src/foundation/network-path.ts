@@ -1,5 +1,5 @@
-// Windows paths that lead to another computer. Even a look at such a file signs in at that computer, so the path is
-// judged by its spelling alone until the owner has opened the place.
+// Windows paths that lead to another computer. Even to check whether such a file exists, Windows signs in at that
+// computer. So only the path's spelling is checked until the owner has opened the place.
 import { hostname, networkInterfaces } from 'node:os';
 
 export const NO_USUAL_PATH =

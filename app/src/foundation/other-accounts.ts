@@ -13,7 +13,7 @@ interface Written {
   isNew: boolean;
 }
 
-/** Whether other accounts' programs may write a file, by its mode. An access list shows as the group's rights. */
+/** Whether other accounts' programs may write a file. Its `mode` shows the rights of an access list as the group's. */
 export const isShared = ({ uid, mode }: { uid: number; mode: number }) =>
   uid !== process.getuid?.() || (mode & (GROUP_WRITES | ANYBODY_WRITES)) > 0;
 

@@ -14,7 +14,7 @@ const LONGEST_TURN_MS = 8;
 const MOST_ASKED = 1000;
 /** Linux notes the time of typing in a terminal only in steps of 8 seconds. */
 const TERMINAL_STEP_MS = 8000;
-/** Programs that have run for less are hardly editors; an IDE starts many such programs to look at the folder. */
+/** Programs that have run for less than this are hardly editors: an IDE starts many short ones to examine a folder. */
 const MOMENT_SECONDS = 3;
 /** Linux gives the start of a process in hundredths of a second. */
 const TICKS = 100;
@@ -33,7 +33,7 @@ const FILE = 'file://';
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
 /** The device that a program has open if it provides a disk, such as an encrypted folder. */
 const PROVIDES_DISK = '/dev/fuse';
-/** Finds the files that a program changes through its memory, in the system's list of the program's memory areas. */
+/** Finds the files that a program has mapped into its memory to change them, in the system's list of memory areas. */
 const MAPPED = /^\S+ .w.s \S+ \S+ \d+ +(\/.*)$/gm;
 
 interface OpenFile {
@@ -237,7 +237,7 @@ const nameOf = (pid: string) => (isOfImage(pid) ? shownAt(pid) : readQuietly(`/p
  * Whether anybody but this app and its agents may be changing files in the folder. Always true on other systems than
  * Linux and in network folders. A program counts if it uses the folder and has written anything since `before`; or if
  * it watches one of the `changed` files, as editors do, and has saved any file. A file manager saves none, but it may
- * have moved a file there: `wasMoved` is asked then. A terminal counts if somebody typed in it `since`.
+ * have moved a file there: `wasMoved` decides that. A terminal counts if somebody typed in it `since`.
  */
 export async function othersAreIn(
   folder: string,
@@ -507,7 +507,7 @@ function useOf(
 ): FolderUse | undefined {
   const isThere = places.some(isWithin(folder));
   const isWatching = watches.some((inode) => watched.has(inode)) || named.some(isWithin(folder));
-  // a mounted disk image changes no other file than itself, and an encrypted folder's program only what others save
+  // a mounted disk image changes only itself, and an encrypted folder's program writes only what other programs save
   const isDisk = isOfImage(pid) || places.includes(PROVIDES_DISK);
   if ((!isWatching && !isThere) || isInBackground(pid) || isDisk) return undefined;
   const hasOtherInput = places.some((path) => path.startsWith('socket:'));

@@ -114,7 +114,7 @@ export function exactForm(path: string): string {
   return slashed(realPath(path));
 }
 
-/** The path with "/", without one at its end. Outside Windows a backslash stays, since it can be part of a name. */
+/** The path with "/" between names, none at its end. Outside Windows "\" stays, since it can be part of a name. */
 function slashed(path: string): string {
   const form = sep === '/' ? path : path.replaceAll(sep, '/');
   return form.endsWith('/') ? form.slice(0, -1) : form;

@@ -64,8 +64,9 @@ export interface WritingBeside {
   follow(seen: ProgramsSeen, changed?: string[]): Promise<void>;
   isFollowed(pid: string): boolean;
   /**
-   * Whether one of these programs may have written the file since the agent's program began, even if that has changed
-   * the file afterwards. `earlierAt` is when the file was written before that, in milliseconds since 1970.
+   * Whether one of these programs may have written the file since the agent's program began, even if the agent's
+   * program has changed it afterwards. `earlierAt` is when the file was last written before the agent's program began,
+   * in milliseconds since 1970.
    */
   mayHaveWritten(path: string, earlierAt?: number): boolean;
   /**
@@ -93,8 +94,8 @@ interface Situation {
 
 /**
  * Begins to watch a real folder, and the given folders below it, while an agent's program runs. Undefined where the
- * system doesn't tell enough, and if no program of the owner uses the folder, unless the agent's `isLong`: some may
- * come later.
+ * system doesn't tell enough. Also undefined if no program of the owner uses the folder, unless the agent's program may
+ * run for long (`isLong`): the owner may then start one later.
  */
 export async function watchWriting(
   folder: string,
@@ -159,7 +160,7 @@ export async function watchWriting(
     const until = performance.now();
     const isNew =
       found && found.birthtimeMs !== earlier.at(-1)?.found?.birthtimeMs && found.birthtimeMs >= since;
-    // a program that replaces a file has written the new one before, and may have waited for the disk since
+    // a program that replaces a file writes the new one first, and may wait for the disk before it renames that
     const writtenFrom = isNew ? timeOf(found.birthtimeMs) - CLOCK_STEP_MS : until;
     const changedAt = found && until - looks[0] < SHORT_MS ? timeOf(found.ctimeMs) - CLOCK_STEP_MS : 0;
     add(earlier, { from: Math.min(writtenFrom, Math.max(looks[0], changedAt)), until, found });
@@ -277,8 +278,8 @@ export async function watchWriting(
 }
 
 /**
- * Reads both counts, again if the program has written in between: the difference would seem to come from programs that
- * it has started.
+ * Reads both counts, and reads them again if the program has written in between. Otherwise the difference would seem to
+ * come from programs that it has started.
  */
 function countedOf(pid: string): Counted {
   let counted: Counted;

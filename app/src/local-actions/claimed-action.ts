@@ -54,7 +54,7 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 
 /** After a longer wait, the platform is asked again whether the action is still wanted. */
 const MOMENT_MS = 1000;
-/** If a command has changed more files that can't be restored, the agent is told the names of only this many. */
+/** The agent is told the names of at most this many files that a command has changed and that can't be restored. */
 const MOST_UNSAVED = 20;
 /** How long an approval card waits until the conversation's earlier actions have written their files. */
 const EDITED_WITHIN_MS = 10_000;
@@ -291,9 +291,9 @@ function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'i
 }
 
 /**
- * Whether a file that the request names has changed since the owner was asked, so that they must be asked again. Only
- * the first change counts if it can't be shown, or if a program of the owner has the file open: otherwise they would be
- * asked for ever about a database in use.
+ * Whether a file that the request names has changed since the owner was asked, so that they must be asked again. After
+ * that, further changes of the file count only if the card can show them and none of the owner's programs has the file
+ * open. Otherwise the owner would be asked for ever about a database in use.
  */
 async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
   if (!seen) return false;

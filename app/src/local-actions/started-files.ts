@@ -90,7 +90,7 @@ function runs(words: string[], path: string): boolean {
     if (!/[\\/.]/.test(file)) return false;
     const place = placeOf(file, here);
     if (words[index - 1] === 'cd') here = place;
-    // a folder isn't run but worked on if it comes after the name of what is run, or if it holds no program
+    // a folder isn't run if it comes after the program's name or holds no program: the command only works on it
     const isWorkedOn = isSeenFolder(place) && ((running >= 0 && index > running) || !holdsProgram(place));
     return !isWorkedOn && isPartOf(path, place);
   });

@@ -102,8 +102,8 @@ export async function movedFromUnsaved(
     const copy = copies.get(version);
     if (copy !== undefined && !(copy && (await isThere(copy)))) return true;
     if (copy !== undefined || moved.has(version)) return isNowhereElse(origins.get(version));
-    // an older file may have come from a folder that wasn't watched. Where a disk doesn't tell when files were made,
-    // none counts as older
+    // a file from before `since` may have come from a folder that wasn't watched. If the disk doesn't tell when files
+    // were made, none counts as older
     const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
     return isOlder;
   };

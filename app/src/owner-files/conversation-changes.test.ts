@@ -1027,7 +1027,8 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()) && !shar
       ...Object.fromEntries(names.map((name) => [name, 'old'])),
       gone: 'old',
     });
-    // Makes the style sheet anew when its source changes. On request, adds an order or saves like an editor.
+    // This program makes the style sheet anew when its source changes. On request it adds an order, or saves a file as
+    // an editor does.
     const program = `
       const save = (name) => (fs.writeFileSync(name + "~", "by the owner"), setTimeout(fs.renameSync, 200, name + "~", name));
       const write = (name) => name === "orders" ? fs.appendFileSync(name, "by the owner") : save(name);

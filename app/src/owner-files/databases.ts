@@ -204,7 +204,7 @@ export async function filledJournals(path: string): Promise<string[]> {
   return filled;
 }
 
-/** Whether the file is a database of which a plain copy may be of no use, since a program may be changing it. */
+/** Whether the file is a database that a program may be changing, so that a plain copy of the file could be useless. */
 export const isDatabaseAtWork = async (path: string) =>
   (await isDatabase(path)) && ((await filledJournals(path)).length > 0 || (await isOpenAnywhere(path)));
 

@@ -24,8 +24,8 @@ const MAKES_COMMITS = /^(commit|cherry-pick|revert)\b/;
 const OTHER_CHECKOUT = /^(\.hg|\.svn|\.fslckout|_FOSSIL_|\.bzr|\.jj|\.pijul|_darcs)$/;
 
 /**
- * Those of the changes `taken`, which would be taken back, that commits from elsewhere have brought. None where what
- * was checked out comes back too. `staying` are the changes that stay.
+ * A restore would take back the changes `taken`, and leave the changes `staying`. Returns those in `taken` that came
+ * with commits from elsewhere, except in repositories where the restore also brings back what was checked out.
  */
 export async function withFetchedCommits<File extends TwoVersions>(
   taken: File[],
@@ -47,8 +47,8 @@ export async function withFetchedCommits<File extends TwoVersions>(
 
 /**
  * For Mercurial and the like: the files that agents' programs have changed together with the record of what is checked
- * out, if the restore leaves this record as it is. It isn't known whose commits these were. Fossil's record only fits
- * the file that holds its commits.
+ * out, if the restore leaves this record as it is. It isn't known whose commits these were. Includes files that the
+ * record names, since Fossil keeps its commits in such a file.
  */
 async function changedWithCheckouts(folder: string, files: TwoVersions[], since: number): Promise<string[]> {
   const staying = new Set(files.flatMap(({ present }) => checkoutOf(pathBelow(folder, present))));

@@ -56,7 +56,7 @@ export async function waysBack(
     const isReplaced = all.some(({ hasOld }) => hasOld);
     if (databases.has(rel)) {
       const path = join(folder, rel);
-      // if another database was copied over this one, its programs may still use its journal and block all others
+      // if another database was copied over this one, programs may still use the old one's journal and block all others
       const isSound =
         !isReplaced &&
         canAskDatabases() &&

@@ -65,8 +65,8 @@ export async function stepsBack({
   const rebased = await branchInRebase(saved);
   let loose: Promise<Set<string>> | undefined;
   /**
-   * Whether no branch, tag or the like leads to this commit of another repository's branch any more. The first call
-   * looks up all such commits, since git may have dropped hundreds at once.
+   * Whether a commit from another repository's branch can no longer be reached from any branch, tag or the like. The
+   * first call looks up all such commits, since git may have dropped hundreds at once.
    */
   async function isLoose(commit: string): Promise<boolean> {
     loose ??= looseAmong(

@@ -205,7 +205,7 @@ async function copyOpen(saving: Saving, opened: OpenFile): Promise<boolean> {
     const isWhole = await copyContent(opened, unfinished, isNeedless);
     const now = await handle.stat();
     if (!isWhole || now.size !== file.size || !isSameTime(now, file) || (await isNeedless())) return false;
-    // photo programs write into a file and set its old time again; deleting or moving it changes `ctimeMs` too
+    // `ctimeMs` changes if a program writes and sets the old time again, but also if the file is deleted or moved
     if (now.ctimeMs !== file.ctimeMs && !(await isGone(saving, opened))) return false;
     await chmod(unfinished, file.mode & 0o7777);
     await utimes(unfinished, now.atimeMs / 1000, file.mtimeMs / 1000);

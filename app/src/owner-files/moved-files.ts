@@ -16,7 +16,7 @@ const MIDDLE_BYTES = 512;
 
 /**
  * Marks files that an agent renamed and the owner then deleted, such as blurred photos. Files that are still in the
- * folder under another name stay unmarked, since the owner has only renamed them too.
+ * folder under a third name stay unmarked: the owner hasn't deleted these, but renamed them again.
  */
 export async function markDeleted(
   { point, folder }: Restorable,

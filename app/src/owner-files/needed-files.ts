@@ -17,7 +17,7 @@ import { mayHaveText } from './packed-content.ts';
 import { isOfUndo, type Checkpoint } from './point-store.ts';
 import { calledBeside, namedAnew } from './renamed-files.ts';
 
-/** A file that has changed. `saved` is the version that it gets if this is taken back; empty if there is none. */
+/** A file that has changed. `saved` is the version that it gets if the change is taken back; empty if there is none. */
 export interface Change extends TwoVersions {
   /** What taking the change back does with the file. */
   does: PlannedFile['does'];
@@ -46,8 +46,9 @@ const RULES: Rule[] = [
 ];
 
 /**
- * Of the changes `taken`, which would be taken back: those that the others need. `staying` are all changes that stay,
- * the owner's too. Files that would only come back are named if they would be there twice or no longer fit.
+ * A restore or undo would take back the changes `taken`, and leave the changes `staying`, including the owner's. Returns
+ * those in `taken` that must stay as well, since files that stay need them. A file that would only come back is among
+ * these if it would then be there twice, or would no longer fit.
  */
 export async function neededFiles<File extends Change>(
   taken: File[],
@@ -98,7 +99,7 @@ async function withContentOfOthers<File extends Change>(
   return needed;
 }
 
-/** Files that an agent made or renamed if one that stays mentions their new names: see `renamed-files.ts`. */
+/** Files that an agent made or renamed, if a file that stays mentions their new names: see `renamed-files.ts`. */
 async function namedByOthers<File extends Change>(taken: File[], staying: Change[], { folder }: Known) {
   const needed = new Set<File>();
   const documents: Change[] = [];
@@ -204,8 +205,8 @@ async function leftOfUnsaved<File extends Change>(taken: File[], _: Change[], { 
 }
 
 /**
- * Files that have got letters or commits from elsewhere. Not needed when the owner takes back a restore: that one's own
- * restore point still has them.
+ * Files that have got letters or commits from elsewhere, such as a mail server. None when the owner takes back a
+ * restore: the restore point from which it brought back the files still has them.
  */
 async function fromElsewhere<File extends Change>(
   taken: File[],

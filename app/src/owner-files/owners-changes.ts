@@ -384,7 +384,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     inRepository,
     ownMode,
     hadContentOf,
-    // a file may have been at both places, or at neither, when "Changes" was opened in the middle of a move
+    // joins the parts: if "Changes" was opened in the middle of a move, the file was then at both places, or at neither
     goneAfterMove: await goneAfterMove(withoutParts(steps), isMadeAnew),
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),

@@ -19,12 +19,12 @@ export const LONGEST_TURN_MS = 8;
 
 const POINT_ID = /^cp_\w+$/;
 
-/** In a point of a repository alone, files of up to this many bytes are copied at once, without another thread. */
+/** In a restore point that has only a repository, files of up to this many bytes are copied without another thread. */
 export const SMALL = 16 * 1024;
 
 /**
- * Git never writes into the file of an object again. A point of a repository alone links these files instead of copying
- * them, since even a quick command waits for it.
+ * Git never writes into the file of an object again. A restore point that has only a repository links these files
+ * instead of copying them, since even a quick command waits for it.
  */
 export const OBJECT = /[\\/]objects[\\/]([0-9a-f]{2}|pack)[\\/][^\\/]+$/;
 

@@ -161,8 +161,8 @@ export async function knownSince(
 }
 
 /**
- * Runs `bringBack`, which puts a file of a repository's settings back. Keeps those without which git couldn't read what has
- * been committed or fetched since.
+ * Runs `bringBack`, which restores a file with a repository's settings. Keeps the settings without which git couldn't
+ * read what has been committed or fetched since.
  */
 export async function keepingStorage({ point, folder }: Saved, rel: string, bringBack: () => Promise<void>) {
   const [present, saved] = [dirname(join(folder, rel)), dirname(savedCopy(point.id, rel))];

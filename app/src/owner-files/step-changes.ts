@@ -24,7 +24,7 @@ export type FileState = {
   size: number;
   mtimeMs: number;
   digest?: string;
-  /** When the file last changed, which programs can't set. For larger files with an old date: some get no digest. */
+  /** When the file last changed, a time that programs can't set. Noted for larger files with an old date. */
   ctimeMs?: number;
 } | null;
 
@@ -87,8 +87,8 @@ export interface StepChanges {
   /** When the changes were recorded, in milliseconds since 1970. */
   at: number;
   /**
-   * When the program began that made the changes. They are recorded in several parts if somebody opens "Changes" while
-   * it runs. Missing if the program runs in the background.
+   * When the program that made the changes began; missing if it runs in the background. If somebody opens "Changes"
+   * while the program runs, its changes are recorded in several parts, all with this time.
    */
   began?: number | undefined;
   /** The folder's real path. */

@@ -132,8 +132,8 @@ function fileNameOf({ url, name }: JobInput): string {
 }
 
 /**
- * Adds ".txt" to a name such as "Makefile" or "CLAUDE.md", since programs follow what is in such files, and the owner
- * has only allowed a job.
+ * Adds ".txt" to a name such as "Makefile" or "CLAUDE.md". Programs follow the instructions in such files, but the
+ * owner has allowed only the job.
  */
 async function harmlessName(folder: string, wanted: string): Promise<string> {
   const place = join(folder, wanted);

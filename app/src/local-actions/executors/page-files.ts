@@ -68,7 +68,7 @@ async function plainFile(path: string): Promise<Blob | undefined> {
   }
 }
 
-/** Whether a file is UTF-8 text. The browser has to be told. Pages must name other encodings themselves. */
+/** Whether a file is UTF-8 text, which the browser must be told. Pages must name any other encoding themselves. */
 async function isUtf8(file: Blob): Promise<boolean> {
   try {
     const beginning = await file.slice(0, SNIFFED_BYTES).arrayBuffer();

@@ -96,7 +96,7 @@ async function checkStillUndoable(asked: Asked) {
   );
 }
 
-/** An approval card shows larger changes as the new text: nobody reads so many lines, and comparing them takes long. */
+/** Approval cards don't show larger changes line by line: nobody reads so many lines, and comparing them takes long. */
 const MOST_SHOWN = { lines: 20_000, characters: 1_000_000 };
 
 export function isReadable({ added, removed, hunks }: LineDiff): boolean {
