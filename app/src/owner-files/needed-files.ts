@@ -46,9 +46,9 @@ const RULES: Rule[] = [
 ];
 
 /**
- * A restore or undo would take back the changes `taken`, and leave the changes `staying`, including the owner's. Returns
- * those in `taken` that must stay as well, since files that stay need them. A file that would only come back is among
- * these if it would then be there twice, or would no longer fit.
+ * A restore or undo would take back the changes `taken`, and leave the changes `staying`, including the owner's.
+ * Returns those in `taken` that must stay as well, since files that stay need them. A file that would only come back is
+ * among these if it would then be there twice, or would no longer fit.
  */
 export async function neededFiles<File extends Change>(
   taken: File[],

@@ -75,8 +75,8 @@ export interface Difference extends Pick<PlannedFile, 'rel' | 'does'> {
   /** True for a repository that git can't read. */
   isDamaged?: true;
   /**
-   * Another git repository has been begun at the path of this one, or this one was moved and a file there leads to it. A
-   * restore removes what is there.
+   * Another git repository has been begun at the path of this one, or this one was moved and a file there leads to it.
+   * A restore removes what is there.
    */
   isBegunAnew?: true;
   /** Only brings back branches, tags or stashes that the owner has deleted, or checks out such a branch. */

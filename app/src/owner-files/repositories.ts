@@ -515,7 +515,7 @@ export async function boundaryBack(repository: Repository): Promise<string | und
     : ends.map((commit) => `${commit}\n`).join('');
 }
 
-/** Whether one of the folders still exists from which the repository borrowed objects. Git complains of missing ones. */
+/** Whether a folder from which the repository borrowed objects still exists. Git complains if such a folder is gone. */
 async function leadsToObjects({ present, saved }: Repository, file: string): Promise<boolean> {
   const folders = String(await readFile(join(saved, file)))
     .split('\n')

@@ -212,8 +212,8 @@ async function lookForOthers(folder: string, step: Step) {
 }
 
 /**
- * Watches what the owner's programs write beside a step, if any use the folder. If a step `isLong`, some may come
- * later, and the folder is watched in any case.
+ * Watches what the owner's programs write beside a step, if any use the folder. If the step runs for long (`isLong`),
+ * the folder is watched in any case, since such programs may be started later.
  */
 async function followOwners(folder: string, step: Step, isLong = false) {
   const [seen, writing] = await Promise.all([step.seen, step.writing]);

@@ -52,7 +52,7 @@ export async function areSettingsBack(states: TwoStates): Promise<boolean> {
   return sorted(back) === sorted(has);
 }
 
-/** Whether a repository has its branches in the "reftable" format. Then its `HEAD` is a placeholder for older programs. */
+/** Whether a repository has its branches in the "reftable" format. Its `HEAD` is then only there for older programs. */
 export const hasNewerBranches = async (repository: string) =>
   String(await readFile(join(repository, 'HEAD')).catch(() => ''))
     .trim()

@@ -48,7 +48,7 @@ const MODE = 0o7777;
 type WayBack = { row: string } | { point: string; files: Set<string> };
 type Undone = WorkUndone & { ways?: WayBack[] };
 
-/** Maps the ids of undos since the app's start to what can reverse them. Later the activity log still offers that. */
+/** Maps the ids of undos since the app's start to what can reverse them. The activity log can reverse older undos. */
 const waysBack = new Map<string, WayBack[]>();
 
 /**

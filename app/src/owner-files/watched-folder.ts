@@ -21,7 +21,7 @@ export interface Step {
   /** The id of the folder's newest restore point, if the owner had worked in the folder since the first. */
   again?: string | undefined;
   beganAt: number;
-  /** How much each process had written when the step began. Empty after a crash, when other processes may run. */
+  /** How much each process had written when the step began. Empty after a crash: the process ids may be reused then. */
   before: WrittenSoFar;
   /** Programs of the owner that used the folder during the step, maybe editors that are closed by now. */
   seen: Promise<ProgramsSeen>;

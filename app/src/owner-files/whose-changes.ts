@@ -211,8 +211,8 @@ function divided(
 }
 
 /**
- * What is known up to now of how the owner's programs wrote while a command ran beside them. Undefined if nothing is
- * known of some that use the folder or watch one of these places.
+ * What the owner's programs have written up to now while a command ran beside them. Undefined if the app didn't follow
+ * all programs that use the folder or watch one of the `places`.
  */
 export async function writingUntilNow(folder: string, places: string[], { writing, seen }: Step) {
   const watch = await writing;

@@ -59,7 +59,7 @@ export function setConfine(on: boolean) {
 }
 
 /**
- * Adds a work folder, without `agentId` for all agents. A folder that is there already keeps at least its access.
+ * Adds a work folder, without `agentId` for all agents. If the folder was added before, its access is never reduced.
  * `granted` is set if the owner chose "always allow" on an approval card: such a folder never confines agents.
  */
 export function addFolder(

@@ -259,7 +259,7 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/** Call when a screen sees that the change at this address was done: the owner isn't asked before a similar one. */
+/** Call this when a screen shows that a change was done, so that the owner isn't asked before a similar one is sent. */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);
