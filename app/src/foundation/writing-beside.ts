@@ -10,6 +10,7 @@ import { lstatSync, nameOf, onDisk } from './exact-names.ts';
 import { CLOCK_STEP_MS } from './file-facts.ts';
 import { countsWrittenBytes, sharesBlocks } from './mounts.ts';
 import {
+  bytesSaved,
   hasSaved,
   isTypedIn,
   ranFor,
@@ -86,8 +87,6 @@ interface Situation {
   /** The owner's programs that are known so far. */
   seen: ProgramsSeen;
   isLong: boolean;
-  /** Further folders, if they exist, that are watched with all folders in them. */
-  whole: string[];
   /** Whether a new folder needn't be watched, judged by its name and the names beside it. */
   isSkipped(name: string, beside: string[]): boolean;
 }
@@ -100,7 +99,7 @@ interface Situation {
 export async function watchWriting(
   folder: string,
   below: string[],
-  { before, since, ran, seen, isLong, whole, isSkipped }: Situation,
+  { before, since, ran, seen, isLong, isSkipped }: Situation,
 ): Promise<WritingBeside | undefined> {
   const all = [folder, ...below];
   if (all.length > MOST_FOLDERS || !all.every((place) => countsWrittenBytes(place))) return undefined;
@@ -128,8 +127,10 @@ export async function watchWriting(
       if (writtenBy(pid) === it.written) continue;
       const { written, byThreads } = countedOf(pid);
       const isSaving = hasSaved(it.written, written);
-      const hasGrown = ([thread, bytes]: [string, number]) => bytes > (it.byThreads.get(thread) ?? 0);
-      const byItself = !byThreads.size || [...byThreads].some(hasGrown); // none are left if the program has ended
+      const ofThread = ([thread, bytes]: [string, number]) => bytes - (it.byThreads.get(thread) ?? 0);
+      const ownBytes = [...byThreads].reduce((sum, each) => sum + ofThread(each), 0);
+      // no threads are left if the program has ended
+      const byItself = !byThreads.size || bytesSaved(written) - bytesSaved(it.written) <= ownBytes;
       Object.assign(it, { written, byThreads });
       if (it.terminal && !isTypedIn(it.terminal, since)) continue;
       if (it.isThere || copiesUncounted) add(wrote, { from: lookedAt, until: now });
@@ -222,7 +223,6 @@ export async function watchWriting(
       await nextTurn();
       turnBegan = performance.now();
     }
-    for (const place of whole) watchNew(place);
   } catch {
     end(); // the system watches no more folders
     return undefined;

@@ -1,6 +1,6 @@
 /** The git commands that restore branches, tags, notes, stashes and HEAD, and never lose a newer commit. */
 import { dirname, join, resolve } from 'node:path';
-import { readFile } from '../foundation/exact-names.ts';
+import { entriesOf, readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { gitIn } from './git.ts';
 import type { MovedRef } from './step-changes.ts';
@@ -42,6 +42,15 @@ export interface TwoStates {
   /** Whether the owner has deleted or moved back the branch, tag or stash of this name, as in `namedCommits`. */
   isDeleted?: ((name: string) => boolean) | undefined;
   isRestored?: IsRestored | undefined;
+}
+
+/** The folders in which a repository keeps its branches, tags and stash, by their paths in the repository. */
+export async function refFolders(repository: string): Promise<string[]> {
+  const folders = ['refs'];
+  for (const folder of folders)
+    for (const { name, isFolder } of await entriesOf(join(repository, folder)).catch(() => []))
+      if (isFolder) folders.push(join(folder, name));
+  return folders;
 }
 
 /** Whether only restores have moved a branch or tag from one commit to another. */

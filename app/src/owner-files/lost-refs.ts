@@ -4,7 +4,7 @@
  * repository, one is taken of the repository alone. The agent and the owner are told what disappeared.
  */
 import { basename, dirname, join } from 'node:path';
-import { entriesOf, lstatSync } from '../foundation/exact-names.ts';
+import { lstatSync } from '../foundation/exact-names.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
@@ -20,7 +20,7 @@ import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { isOwnersWork } from './before-step.ts';
-import { isOthers, namedCommits, type NamedCommits } from './git-history.ts';
+import { isOthers, namedCommits, refFolders, type NamedCommits } from './git-history.ts';
 import type { Whose } from './place-record.ts';
 import { allPoints, noteChanged, noteUnchanged, savedCopy } from './point-store.ts';
 import { isReachableIn, isStillIn, lossesSince } from './recorded-losses.ts';
@@ -282,10 +282,7 @@ async function lookAt(repository: string): Promise<NamedCommits> {
  * the system's change times, which a restore can't set back.
  */
 async function timesOf(repository: string) {
-  const folders = ['refs'];
-  for (const folder of folders)
-    for (const { name, isFolder } of await entriesOf(join(repository, folder)).catch(() => []))
-      if (isFolder) folders.push(join(folder, name));
+  const folders = await refFolders(repository);
   const times: [place: string, ctimeMs: number][] = [];
   const others = ['packed-refs', 'reftable', join('logs', 'refs', 'stash'), 'HEAD', 'config', 'hooks'];
   for (const place of [...folders, ...others])

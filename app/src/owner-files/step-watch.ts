@@ -37,6 +37,7 @@ import {
   type SurveyedFile,
   type SurveyedLink,
 } from './folder-survey.ts';
+import { refFolders } from './git-history.ts';
 import { close, copyDeleted, isApart, reconnectPrograms } from './held-files.ts';
 import { furtherNamesAmong, joinedSince } from './joined-files.ts';
 import { keepVersions, keptVersion, rewrittenAmong } from './kept-versions.ts';
@@ -223,9 +224,14 @@ async function followOwners(folder: string, step: Step, isLong = false) {
   if (writing) return writing.follow(seen);
   const below = [...foldersAbove([...it.files.keys(), ...it.marks.keys()])].map((rel) => join(folder, rel));
   const isSkipped = (name: string, beside: string[]) => madeByTools(name, beside) !== 'no';
-  // watches these folders with all that is in them: a new branch or tag may change nothing else in a repository
-  const whole = it.repositories.map((rel) => join(folder, rel, 'refs'));
-  step.writing = watchWriting(folder, below, { before, since, ran, seen, isSkipped, isLong, whole });
+  async function begin() {
+    // a new branch or tag may change nothing else in a repository
+    for (const repository of it!.repositories.map((rel) => join(folder, rel)))
+      if (isFolder(join(repository, 'refs')))
+        below.push(...(await refFolders(repository)).map((rel) => join(repository, rel)));
+    return watchWriting(folder, below, { before, since, ran: ran!, seen, isSkipped, isLong });
+  }
+  step.writing = begin();
   await step.writing;
 }
 
