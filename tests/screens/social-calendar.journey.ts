@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { breadPicture } from '../../practice-platform/social/pictures.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { speak } from '../support/frame.ts';
 import { leaveScreen, openScreen, openTab, press, returnToWindow } from '../support/screens.ts';
@@ -203,8 +204,12 @@ test('a post moves by mouse to another day and network; a refused move goes back
 
 test('if the usual account must be reconnected, a post isn’t sent to another brand’s account', async () => {
   const app = await openCalendar();
+  const tellLimits = holdNext(app, 'GET /api/content/limits');
   await press(app, 'New post');
   await sheet(app).locator('textarea').fill('Bagels are back');
+  // only the limits say that Instagram takes no texts, and that the post so goes to Facebook
+  await expect.poll(() => inSheet(app, 'Schedule').isDisabled()).toBe(true);
+  tellLimits();
   await inSheet(app, 'Schedule').click();
   await expect.poll(() => sheet(app).innerText(), SLOW).toContain('Choose the account to post on.');
   await sheet(app).getByText('The Corner Café').click();

@@ -82,6 +82,8 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     trouble: '',
   };
   let catalog: Catalog | undefined;
+  /** Whether `catalog` was read, or can't be. Before, the post would go to a network that may not accept it. */
+  let isCatalogRead = false;
   let detail: ItemDetail | undefined;
   let isRead = false;
   let checked: { key: string; problems: PostProblem[] } | undefined;
@@ -132,6 +134,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     (!slot || isOpen(slot)) &&
     !state.phase &&
     !!where().network &&
+    isCatalogRead &&
     hub.areAccountsRead() &&
     !isBlocked() &&
     !fixes.isUnderWay() &&
@@ -334,6 +337,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     async start() {
       void load();
       catalog = await loadLimits(calls.limits);
+      isCatalogRead = true;
       changed();
     },
 
