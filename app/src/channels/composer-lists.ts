@@ -1,4 +1,4 @@
-/** Lists for the message box: documents and contacts to mention, and an agent's skills, as far as they can be read. */
+/** Lists for the message box: documents and contacts to mention, and an agent's skills. An unreadable list is empty. */
 import { api } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { AnswerOf } from '../shared/channels.ts';

@@ -8,7 +8,7 @@ import { answer } from './registry.ts';
 
 export function registerComposerChannels({ suggestionMs = 8000, earlyCancelMs = 60_000 } = {}) {
   const uploads = new Map<string, AbortController>();
-  /** The controller that ends an upload, made by the upload or by a cancel that arrives before the upload. */
+  /** The controller that can abort an upload. Made when the upload begins, or when the upload is cancelled earlier. */
   function endOf(uploadId: string) {
     const end = uploads.get(uploadId) ?? new AbortController();
     uploads.set(uploadId, end);

@@ -79,7 +79,7 @@ async function viewAfter(whose: Whose, change: Promise<unknown>) {
   return view(whose);
 }
 
-/** Answers a page: `run` gets the signed-in owner, never one that the page names. Returns errors as values. */
+/** Returns a function that calls `run` for a page. The page can't choose the owner. A failure is returned as `error`. */
 function workCall<Values extends unknown[], Answer>(
   run: (whose: Whose, ...values: Values) => Answer | Promise<Answer>,
 ) {

@@ -115,7 +115,7 @@ async function replace(temporary: string, place: string, kept: string | undefine
   });
 }
 
-/** Whether a file belongs to another account than the new one that would replace it, or can't be replaced at all. */
+/** Whether a file belongs to another account than the file that would replace it, or can't be replaced at all. */
 async function isAnothers(place: string, made: string): Promise<boolean> {
   const present = await unlessMissing(lstat(place));
   if (!present?.isFile()) return false;

@@ -3,5 +3,5 @@
 /** The clock by which the system notes when a file was made or changed may be this much behind. */
 export const CLOCK_STEP_MS = 20;
 
-/** The bytes of a block. The system counts in blocks how much room a file takes and how much was written to a disk. */
+/** A block's size in bytes. The system counts in blocks how much room files take and how much was written to a disk. */
 export const BLOCK = 512;

@@ -27,7 +27,7 @@ export async function* piecesOf(path: string): AsyncGenerator<Buffer> {
   }
 }
 
-/** Separates files in which `piecesOf` finds all new text from the largest, for which that would take too long. */
+/** Splits files into those in which `piecesOf` finds all new text (`near`), and those too large for that (`beyond`). */
 export async function withinReach<File extends TwoVersions>(files: File[]) {
   const sizes = new Map<File, number>();
   for (const file of files) sizes.set(file, await sizeOf(file.present));

@@ -25,8 +25,8 @@ export function openLeftovers(profileFolder: string) {
 }
 
 /**
- * One kind of leftover; add the kind to `kindsOfLeftovers` in `main.ts`. `clearUp` gets what an earlier launch noted,
- * perhaps twice. If it fails, the next start tries again.
+ * One kind of leftover; add the kind to `kindsOfLeftovers` in `main.ts`. `clearUp` is called with each note of an
+ * earlier launch, perhaps more than once. If it fails, the next start tries again.
  */
 export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promise<unknown>) {
   async function clearOne(file: string) {

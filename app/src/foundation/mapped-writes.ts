@@ -1,6 +1,6 @@
 /**
- * Some programs change their database through their memory. Linux then notes only the time of the first change, until
- * it has written the file to the disk, up to half a minute later. Further changes in that time can't be noticed.
+ * Some programs map their database into memory and change it there. Linux then notes only the time of the first change,
+ * until it has written the file to the disk, up to half a minute later. Further changes in that time can't be noticed.
  */
 import { flushFile } from './atomic-write.ts';
 import { mappedAmong } from './programs-using-files.ts';
@@ -8,7 +8,7 @@ import { mappedAmong } from './programs-using-files.ts';
 /** Linux has written a change to the disk after this time, also on a busy computer. */
 const UNWRITTEN_MS = 60_000;
 
-/** Makes Linux note the next change of such files too. `changedAt` has the files' times as they were noted last. */
+/** Makes Linux note the next change in mapped memory too. `changedAt` has the files' times as they were noted last. */
 export async function noteNextChanges(changedAt: Iterable<[path: string, time: number]>) {
   const since = Date.now() - UNWRITTEN_MS;
   const recent = [...changedAt].flatMap(([path, time]) => (time > since ? path : []));

@@ -1,6 +1,6 @@
 /**
- * Disk images that are mounted, such as a safe for documents. The system itself writes into such a file, so no program
- * has it open. Each image has a disk with a name like "loop0".
+ * Disk images that are mounted, such as an encrypted safe for documents. The system itself writes into such a file, so
+ * no program has it open. Linux shows each mounted image as a disk with a name like "loop0".
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { BLOCK } from './file-facts.ts';

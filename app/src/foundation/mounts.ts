@@ -13,8 +13,8 @@ const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?
 const WITHOUT_CHANGE_TIMES = /^(vfat|msdos|exfat|fuse(blk|\.\w*fat.*))$/;
 
 /**
- * Folders on other computers that may not note such a time either. Reading all files to find changes would take too
- * long.
+ * Folders on other computers that may not note when a file changed. Reading all files there to find changes would take
+ * too long.
  */
 const FAR_WITHOUT_CHANGE_TIMES =
   /^fuse(\.(sshfs|rclone|gvfsd-fuse|curlftpfs|gcsfuse|google-drive-ocamlfuse))?$/;

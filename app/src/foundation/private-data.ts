@@ -30,7 +30,7 @@ export function withoutPrivateData(text: string, { profile, home, sessionSecret 
   return patterns.reduce((rest, [found, replacement]) => rest.replace(found, replacement), clean);
 }
 
-/** Finds the folder with either slash, with backslashes doubled as in JSON, in any letter case, and URL-encoded. */
+/** Replaces a folder's path, also with the other slash, with "\\" as in JSON, in another letter case or URL-encoded. */
 function withoutFolder(text: string, folder: string, replacement: string): string {
   if (folder.length < SHORTEST) return text;
   const names = folder.split(/[\\/]/).map((name) => `(?:${literal(name)}|${literal(encodeURI(name))})`);

@@ -26,7 +26,7 @@ export function identify(leader: number, mark: string): GroupIdentity {
   return { leader, mark, startedAt: Date.now(), exactStart: onLinux ? exactStartOf(leader) : undefined };
 }
 
-/** Whether a group of processes still runs. False in any doubt: its number may belong to an owner's program by now. */
+/** Whether a group of processes still runs. False if in doubt: a program of the owner may have that number by now. */
 export async function isStillThere({ leader, startedAt, exactStart, mark }: GroupIdentity): Promise<boolean> {
   if (!Number.isInteger(leader) || leader <= 1) return false;
   if (!onLinux) return Math.abs((await startTimeOf(leader)) - startedAt) <= LEEWAY_MS;

@@ -72,7 +72,7 @@ export interface WritingBeside {
   mayHaveWritten(path: string, earlierAt?: number): boolean;
   /**
    * Whether one of these programs may have made the link or folder at this path, or changed its permissions. True if
-   * one of them wrote anything, even only to a window, while something changed at the path or below it.
+   * one of them wrote anything, even if only to draw its window, while something changed at the path or below it.
    */
   mayHaveChanged(path: string): boolean;
   end(): void;
@@ -113,7 +113,7 @@ export async function watchWriting(
   const changes = new Map<string, Change[]>();
   /** When the programs have written to a disk. */
   const saved: Span[] = [];
-  /** When they have written anywhere, perhaps only to a window, or to a page that wasn't counted again. */
+  /** When they have written anywhere, perhaps only to draw a window, or to a page that isn't counted a second time. */
   const wrote: Span[] = [];
   let lookedAt = beganAt;
   /** The times of the last two regular looks. By the later one, all changes before the earlier one were reported. */

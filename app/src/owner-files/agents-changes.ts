@@ -18,8 +18,8 @@ import {
 import { catchUp } from './step-watch.ts';
 
 /**
- * Whether the owner made these changes, by an undo or a restore. Changes by an agent always name a conversation, if
- * only by an empty text, as when a trigger started the run.
+ * Whether the owner made these changes, by an undo or a restore. Changes by an agent always have a `conversation_id`,
+ * which is empty if a trigger started the run.
  */
 export const isByOwner = ({ conversation_id }: Pick<StepChanges, 'conversation_id'>) =>
   conversation_id === undefined;

@@ -124,8 +124,8 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
 const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));
 
 /**
- * Whether a folder may hold the owner's work. Not the whole home folder, nor those of the system. Hidden folders may:
- * mail and photo programs keep their data there. Those that contain keys or passwords aren't copied, though.
+ * Whether a folder may hold the owner's work. False for the whole home folder, the system's folders, and hidden folders
+ * with keys or passwords. Other hidden folders count, since mail and photo programs keep their data there.
  */
 export async function isOwnersWork(folder: string): Promise<boolean> {
   const below = pathBelow(realPath(homedir()), folder);

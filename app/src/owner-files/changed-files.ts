@@ -259,7 +259,7 @@ async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: 
     : isSameState(await stateNow(before), left);
 }
 
-/** Compares two versions of the same size and date; `copy` is the path of a copy of the later one, if there is one. */
+/** Whether two versions of the same size and date are equal. `copy` is the path of a copy of the later one, if any. */
 async function isUntouched(
   { ctimeMs }: NonNullable<FileState>,
   { digest, ctimeMs: changed }: NonNullable<FileState>,

@@ -50,7 +50,7 @@ async function isSameVersion(a: Version, b: Version): Promise<boolean> {
 }
 
 /**
- * Compares two versions of the same size and time: the owner may have turned a photo, or written into an encrypted
+ * Compares two versions of the same size and time: the owner may have rotated a photo, or written into an encrypted
  * safe, whose programs set the old time again. If one of them can't be read any more, the times tell when the file
  * changed.
  */

@@ -159,8 +159,8 @@ export function repositoryAmong(repositories: Iterable<string> = []): (rel: stri
 }
 
 /**
- * `folder` is a real path. Unreadable folders are listed in `closed`; files that vanish meanwhile are skipped. With
- * `only`, the name of a repository directly in the folder, nothing else is listed.
+ * Lists what is in `folder`, a real path. Unreadable folders are listed in `closed`; files that vanish meanwhile are
+ * skipped. If `only` is the name of a repository directly in the folder, nothing else is listed.
  */
 export async function survey(
   folder: string,

@@ -178,7 +178,7 @@ function inGroups(steps: Step[]): Step[][] {
   return groups;
 }
 
-/** Runs such a group as one command, since there may be hundreds. Git does either all of them or none. */
+/** Runs a group of steps as one git command, since there may be hundreds. Git does either all steps or none. */
 function areMoved(present: string, group: Step[]): Promise<boolean> {
   const orders = group.map(([, ref = '', now = '', was = '']) =>
     ref === '-d' ? `delete ${now}\0${was}\0` : `update ${ref}\0${now}\0${was}\0`,

@@ -173,7 +173,7 @@ async function partsWithoutName(place: string, path: string): Promise<Unnamed['p
 
 /**
  * Whether the new file is a mere copy: it has the same content as the replaced file has now, or as `earlier`, a copy of
- * the replaced file. False if somebody is writing to it. `written` has the `fileId` of each such file.
+ * the replaced file. False if a program has the new file open for writing, so that `written` has its `fileId`.
  */
 async function isReplacedByCopy({ place, path, parts }: Unnamed, earlier: string, written: Set<string>) {
   const present = await lstat(place).catch(() => undefined);

@@ -119,8 +119,8 @@ export async function marksChanged(
 }
 
 /**
- * The mark that a `HEAD`, or the folder of another program's repository, had at the last comparison, from a restore
- * point's copy; undefined without such a copy.
+ * The mark that a repository's checkout had at the last comparison, made from the copy in a restore point. `rel` is
+ * git's `HEAD`, or the folder of a Mercurial or Subversion repository. Undefined if there is no such copy.
  */
 async function savedCheckout(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
   const repository = isOther(rel) ? rel : dirname(rel);

@@ -10,7 +10,7 @@ import type { OwnersChanges } from './owners-changes.ts';
 import { savedCopy } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
 
-/** If at least this many files have the same size, those with other bytes in the middle are left out first. */
+/** If at least this many files have the same size, only those with the same bytes in the middle are compared whole. */
 const SEVERAL = 5;
 const MIDDLE_BYTES = 512;
 
@@ -101,8 +101,8 @@ export interface Displaced {
 
 /**
  * Brings back files whose names are taken by others since an agent deleted them: "scan.pdf", for example, comes back as
- * "scan (2).pdf". If an agent has moved such a file and then changed it, it may stay elsewhere, so the owner is asked.
- * Leaves out files whose content stays under another name.
+ * "scan (2).pdf". If an agent has moved such a file and then changed it, the changed file may stay at its new place, so
+ * the owner is asked. Leaves out files whose content stays under another name.
  */
 export async function bringBeside(
   { point, folder }: Restorable,

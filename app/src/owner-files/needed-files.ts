@@ -64,7 +64,7 @@ export async function neededFiles<File extends Change>(
 }
 
 /**
- * Files with the content of one that won't come back, since the owner has deleted it or put another in its place. An
+ * Files with the content of a file that won't come back, since the owner has deleted it or put another in its place. An
  * agent moved last month's report to the archive, for example, before the owner wrote this month's, and may have
  * changed it there.
  */

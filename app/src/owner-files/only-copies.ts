@@ -29,8 +29,8 @@ const LONGEST = 100_000;
 /** How many lines are looked for. */
 const MOST_LINES = 100_000;
 /**
- * Each line of a file is noted as one bit, whose place follows from the line's hash. If a line that the file lacks has
- * the same place as one of these, the file seems to have it.
+ * The largest table in which a file's lines are noted: one bit for each line, at a place that follows from the line's
+ * hash. If another line leads to the same place, the file seems to have that line too.
  */
 const MOST_BYTES_OF_BITS = 8 * 1024 ** 2;
 /** How many of the lines are looked for in a packed file. */

@@ -26,7 +26,8 @@ const MODE = 0o7777;
 const EXECUTE = 0o111;
 
 /**
- * Whether this mode lets nobody read or write a file who couldn't with the `earlier` one. Rights to run it don't count.
+ * Whether everybody who may read or write a file with this mode could already do so with the `earlier` one. Rights to
+ * run the file don't count.
  */
 export const showsNoMore = (mode: number, earlier: number) => (mode & ~EXECUTE & ~earlier) === 0;
 

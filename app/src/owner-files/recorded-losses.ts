@@ -74,7 +74,7 @@ export const isStillIn =
 
 /**
  * Like `isStillIn`, but also true if the commits of a branch are in another branch by now. A branch of another
- * repository may then have been deleted. The test is only for the given `lines`.
+ * repository may then have been deleted. The returned test works only for the given `lines`.
  */
 export function isReachableIn(repository: string, present: NamedCommits, lines: Iterable<string>) {
   let loose: Promise<Set<string>> | undefined;

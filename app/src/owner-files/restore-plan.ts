@@ -184,7 +184,7 @@ export async function planRestore(
   const reverted: PlannedFile[] = [];
   await fewAtOnce(MOST_AT_ONCE, owners.changed, async (place) => {
     const rel = pathBelow(folder, place);
-    // a file of which only the permissions differ is listed already, maybe without the owner's later work
+    // a file may already be listed because its permissions differ, but without the owner's later work
     const known = listed.get(rel);
     const isAsSaved = !known || marked.has(rel) || joined.has(rel);
     if (!isSaved.has(rel) || !isAsSaved || journals.has(rel) || isInRepository(rel)) return;

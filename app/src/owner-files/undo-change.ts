@@ -125,8 +125,8 @@ async function isUsedAgain(file: ChangedFile, whose: Whose): Promise<boolean> {
 }
 
 /**
- * If an agent has only renamed the file, and the owner uses the old name again, returns the change to the old name.
- * That is undone too, so that the file comes back beside the owner's.
+ * If an agent has only renamed the file, and the owner uses the old name again, returns the agent's change of the file
+ * with the old name. That change is undone too, so that the file comes back beside the owner's.
  */
 async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<ChangedFile | undefined> {
   const changed = created ? await changedFiles(whose) : [];

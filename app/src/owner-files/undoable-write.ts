@@ -25,7 +25,7 @@ export type WrittenFile = KeptVersion &
 type TakenBack = UndoAnswer & { done?: SavedFacts };
 type SavedFacts = LocalFacts & { saved_path: string };
 
-/** One write or undo of a file at a time, so that no write comes between an undo's check and its replacing the file. */
+/** Lets a file's writes and undos run one at a time: an undo could replace what was written just after its check. */
 const fileTurns = makeTurns();
 
 interface WriteOptions {

@@ -24,7 +24,7 @@ interface ReferralStats {
 export const readCredits = async (): Promise<Partial<Credits>> =>
   (await api<Credits | null>('GET', '/api/agents/credits', undefined, { timeoutMs: 20_000 })) ?? {};
 
-/** The summary of the owner's plan. Fails if the credits can't be read: they would show as 0. Others may be empty. */
+/** The summary of the owner's plan. Fails if the credits can't be read: they would show as 0. The rest may be empty. */
 export async function planSummary(): Promise<AccountPlanSummary> {
   const [credits, billing, me] = await Promise.all([
     readCredits(),

@@ -52,7 +52,7 @@ export interface Change {
 
 /** A change that is about to be sent. */
 export interface NewChange extends Change {
-  /** The `print` that this change would have with the id of an earlier one: equal if both have the same content. */
+  /** Computes `print` with an earlier change's id. If the result equals that change's `print`, so does the content. */
   printFor(id: string): string;
 }
 

@@ -4,7 +4,7 @@ import { tellWindow } from '../foundation/event-hub.ts';
 const GATEWAYS_OWN = [502, 503, 504];
 const FIRST_LOOK_MS = 2000;
 const LONGEST_PAUSE_MS = 15_000;
-/** The least time between two events `platform:back`, or the window would always reload while single calls fail. */
+/** The least time between two `platform:back` events, so that the window doesn't reload after each call that fails. */
 const REST_MS = 10_000;
 
 let isAway = false;

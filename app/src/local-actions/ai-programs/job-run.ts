@@ -225,7 +225,7 @@ async function uploadAll(job: Job, made: MadeFile[]) {
   return uploads;
 }
 
-/** Uploads a file that the job made or changed, if agents may read it. They may read less than the AI program. */
+/** Uploads a file that the job made or changed, if agents may read it. The AI program may read more than agents. */
 async function uploadOpen({ owner, cwd, signal }: Job, name: string) {
   const path = join(realPath(cwd), name);
   const { openFiles } = withinApproval({ kind: 'read_file', agent_id: owner, place: [cwd] }, cwd);

@@ -14,7 +14,7 @@ import { isStarted } from '../started-files.ts';
 
 export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
 
-/** For a kind of action that writes a file: what it locks, what the policy judges, and which folder it changes. */
+/** The functions that all actions share that write a file: what they lock, what the policy judges, what they change. */
 export function writingTo(targetOf: (payload: OutboxAction['payload']) => string) {
   return {
     keys: ({ payload }) => [fileKey(targetOf(payload))],

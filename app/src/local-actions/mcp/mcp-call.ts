@@ -60,8 +60,8 @@ export const mcpCallRow: KindRow = {
 };
 
 /**
- * The folders of the files that a tool's arguments name, at any depth, or else the server's command line: a server for
- * databases is started with the path of one. A file may be new, and so may its folder.
+ * The folders of the files whose paths are in `given`, at any depth. `given` is a tool's arguments, or the server's
+ * command line, which may name a database. If a file's folder doesn't exist yet, the nearest folder above it counts.
  */
 function foldersNamedIn(given: unknown): string[] {
   if (typeof given !== 'string') return Object.values(Object(given)).flatMap(foldersNamedIn);
