@@ -97,8 +97,8 @@ export const linkOver = (source: string, place: string, version = versionOf(plac
   });
 
 /**
- * A file of another account that this one may write, such as a colleague's or a web server's, is changed itself: a new
- * file would belong to this account, and programs that the system doesn't show would go on writing to the old one.
+ * Replaces the file at `place`, or overwrites it if it belongs to another account, such as a colleague's: a new file
+ * would belong to this account, and programs that the system doesn't show would go on writing to the old one.
  */
 async function replace(temporary: string, place: string, kept: string | undefined | void) {
   if (kept !== '' && (await isAnothers(place, temporary))) {
@@ -214,7 +214,7 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   const ending = `.part-${randomBytes(8).toString('hex')}`;
   const name = [...basename(place)];
   while (Buffer.byteLength(name.join('') + ending) > LONGEST_NAME_BYTES) name.pop();
-  // this account may be allowed to change a website's files but not their folder: then uses a private folder elsewhere
+  // if this account may change a file but not its folder, as on a website, the temporary file goes to a private folder
   const isClosed = !(await mayWrite(dirname(place))) && (await mayWrite(place));
   const aside = isClosed ? await mkdtemp(join(tmpdir(), 'zevovozo-')) : '';
   const temporary = join(aside || dirname(place), name.join('') + ending);

@@ -2,7 +2,7 @@
 // installed loader never changes, yet starts every later version, so nothing here may be renamed or removed.
 
 export interface HeldLock {
-  /** Calls `onSecondLaunch` for each further launch, even before this call. Returns a function to release the lock. */
+  /** Calls `onSecondLaunch` for each further launch, also for earlier ones. The returned function releases the lock. */
   takeOver(onSecondLaunch: (args: string[]) => void): () => void;
 }
 

@@ -50,7 +50,7 @@ type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mo
  */
 const known = new Map<string, { at: number; mounts: MountTable }>();
 
-/** All paths of the same file. Only to compare, never to open: another disk may be mounted over one of them. */
+/** All paths of a file. Only compare them, and never open them: another disk may be mounted over one of them. */
 export function namesAcrossMounts(real: string): string[] {
   return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
 }

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { SourceMap, type SourceMapping } from 'node:module';
 import { join } from 'node:path';
 
-/** A place in a page's script, as "file.js:line:column", in a stack also with the function's name before it. */
+/** Matches a place in a page's script: "file.js:line:column". In a stack, the function's name may come before it. */
 const places = /(?:([\w$]+) \()?\w+:\/\/[^/\s]+\/([\w-]+\/[\w.-]+\.js):(\d+):(\d+)/g;
 
 let pagesFolder = '';

@@ -53,7 +53,7 @@ function exactStartOf(pid: number): string | undefined {
   }
 }
 
-/** Reads a process's `/proc/<pid>/stat` from behind the program's name, which may contain blanks and brackets. */
+/** Reads the fields after the program's name in `/proc/<pid>/stat`. The name may contain blanks and brackets. */
 function statFields(stat: string) {
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
   return { group: Number(fields[2]), startTick: fields[19] };

@@ -25,7 +25,7 @@ const APPENDING = 0o2000;
 const DELETED = / \(deleted\)$/;
 /**
  * The endings of a lock or index that a program keeps open beside a file, as GnuCash and Thunderbird do. The program
- * has read the file itself only once. Later it overwrites the file, or expects each letter at its old place in it.
+ * has read the file itself only once. Later it overwrites the file, or expects each e-mail at its old place in it.
  */
 const LOCKS = ['.LCK', '.lck', '.msf'];
 /** The beginning of a local file's address. */
@@ -413,7 +413,8 @@ const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)
 export const bytesSaved = (written = '') => Number(/write_bytes: (\d+)/.exec(written)?.[1] ?? 0);
 
 /**
- * Whether a program has written to a disk between two results of `writtenBy`. The first is missing if it started later.
+ * Whether a program has written to a disk between two results of `writtenBy`. `earlier` is missing if the program
+ * started later.
  */
 export const hasSaved = (earlier: string | undefined, now: string) => bytesOf(earlier) !== bytesOf(now);
 
@@ -544,7 +545,7 @@ export const isTypedIn = (terminal: string, since: number) =>
 
 const isWithin = (folder: string) => (path: string) => path === folder || path.startsWith(folder + sep);
 
-/** Whether the program is one such as desktop search, which watches all files but writes none. */
+/** Whether the program is a background service such as desktop search, which watches all files but writes none. */
 const isInBackground = (pid: string) => readQuietly(`/proc/${pid}/cgroup`).includes('/background.slice/');
 
 function tracesOf(pid: string, open = openFilesOf(pid)): Traces {

@@ -25,7 +25,7 @@ function writtenByEnded(): Written | undefined {
 const total = { bytes: 0, toDisk: 0, ended: 0 };
 let last: Written | undefined;
 
-/** Counts what a program writes that starts now. Call the returned function when it has ended. */
+/** Counts what a program writes. Call this when the program starts, and the returned function when it has ended. */
 export function countProgram(): () => void {
   last = writtenByEnded(); // leaves out what other programs have written, such as those that list the owner's files
   return () => {

@@ -14,7 +14,7 @@ export interface Archive {
   names: string[];
   /** The entry's content: empty if missing; null if larger than `most` or what is left of `MAX_UNPACKED`. */
   read(name: string, most?: number): Buffer | null;
-  /** The entry's content in small pieces; other work runs between them. Its size has no limit: stop reading in time. */
+  /** The entry's content in small pieces; other work runs between them. The caller must limit how much it reads. */
   pieces(name: string): AsyncIterable<Buffer>;
 }
 

@@ -143,7 +143,7 @@ export function pending(): number {
   return queue.length;
 }
 
-/** Whether the main window can show cards now. If one waits, the first must name an agent or a conversation. */
+/** Whether the main window can show cards now. It shows only cards that name an agent or a conversation. */
 export function hosted(): boolean {
   const view = queue[0]?.view;
   return Boolean(host?.ready() && (!view || view.agent_id || view.conversation_id));

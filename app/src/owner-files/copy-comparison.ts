@@ -150,8 +150,8 @@ export async function versionOfOne(path: string): Promise<string> {
 }
 
 /**
- * Whether two databases have the same content, since even a program that only reads may rewrite their files. False for
- * databases that are too large to compare, and for other files.
+ * Whether two databases have the same content, even if their files differ: a program that only reads may rewrite them.
+ * False for databases that are too large to compare, and for other files.
  */
 async function isSameInside(copy: string, place: string): Promise<boolean> {
   const { size = Infinity } = (await unlessMissing(lstat(copy)).catch(() => undefined)) ?? {};

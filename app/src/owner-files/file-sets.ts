@@ -26,8 +26,8 @@ const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Files among restic's backups. As with other such programs, each backup uses data that earlier ones have stored. */
 const BACKUP = /^(.*[/\\])?(keys|snapshots)[/\\][\da-f]{64}$/;
 /**
- * The path of a letter or an index in Dovecot's own formats. Only the indexes tell which letters a mailbox has, and one
- * index may be for all mailboxes.
+ * The path of an e-mail or an index in Dovecot's own formats. Only the indexes tell which e-mails a mailbox has, and
+ * one index may be for all mailboxes.
  */
 const MAIL_STORE = /^(.*?[/\\])??mailboxes[/\\](.+[/\\])?dbox-Mails[/\\]/;
 /** Endings of databases whose files lie side by side and differ only in the ending. */
@@ -48,7 +48,7 @@ const COPIES_OF_MEMORY = [
 
 /**
  * Like `fileSetOf`, but a mail store counts as one set too. For choosing and restoring files. When saved, a mail store
- * isn't one set, since a letter is of use without its index, and few stores would fit into a restore point as a whole.
+ * isn't one set, since an e-mail is of use without its index, and few stores would fit into a restore point as a whole.
  */
 export const restoredTogether = (files: Iterable<string>) => fileSetOf(files, true);
 
@@ -107,7 +107,7 @@ export function pieceOf(files: string[]): (rel: string) => string {
   return (rel) => belongsTo(rel) ?? (all.has(besideJournal(rel)) ? besideJournal(rel) : rel);
 }
 
-/** The names shown to the owner. A set of files in a folder of its own is shown by the folder. `known`: all files. */
+/** The names shown to the owner. If a set of files has a folder of its own, the folder is named. `known`: all files. */
 export function namesOfFileSets(files: string[], known = files): string[] {
   const belongsTo = fileSetOf(known);
   const nameOf = (rel: string) => {

@@ -50,9 +50,9 @@ async function isSameVersion(a: Version, b: Version): Promise<boolean> {
 }
 
 /**
- * Compares two versions of the same size and time: the owner may have rotated a photo, or written into an encrypted
- * safe, whose programs set the old time again. If one of them can't be read any more, the times tell when the file
- * changed.
+ * Whether two versions of the same size and time differ in content. Some programs set a file's old time again, as when
+ * the owner rotates a photo or writes into an encrypted safe. If a version can't be read any more, the times at which
+ * the file last changed are compared.
  */
 async function differInContent(a: Version, b: Version): Promise<boolean> {
   const [changed, otherChanged] = [a.state?.ctimeMs, b.state?.ctimeMs];

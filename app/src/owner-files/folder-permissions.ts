@@ -135,7 +135,7 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
 
 /**
  * Returns a test: whether a folder has its saved content again, except what couldn't be restored, and nothing else.
- * Only then may it get its old time: programs for mail look for new letters only in folders whose time has changed.
+ * Only then may it get its old time: programs for mail look for new e-mails only in folders whose time has changed.
  */
 function holdingAsSaved({ point, folder }: Saved) {
   const { manifest = [], history = [], excluded = [], remade = [] } = point;

@@ -14,7 +14,7 @@ import type { ChangedMark } from './step-changes.ts';
 import { makeWhole } from './repositories.ts';
 import { checkoutMark, isOfCheckout, isPassing, otherCheckoutMark } from './repository-marks.ts';
 
-/** For each path a mark, a text that describes the link, folder or file there and changes when that changes. */
+/** Maps paths to marks. A mark is a text that describes the link, folder or file at the path, and changes with it. */
 export type Marks = Map<string, string>;
 
 /** Folders of repositories that hold commits. Restoring these folders only adds commits, so the owner loses nothing. */

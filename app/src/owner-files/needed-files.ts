@@ -1,6 +1,6 @@
 /**
  * Finds out which changes of an agent can't be taken back without a loss to what stays. The owner's page may show a
- * picture by its new name, for example, a line or a letter may be nowhere else, or the owner may have gone on with a
+ * picture by its new name, for example, a line or an e-mail may be nowhere else, or the owner may have gone on with a
  * converted disk, which only the new settings name.
  */
 import { basename, join, relative } from 'node:path';
@@ -35,7 +35,7 @@ interface Known {
 
 type Rule = <File extends Change>(taken: File[], staying: Change[], known: Known) => Promise<Iterable<File>>;
 
-/** Each of them names files of `taken`. These stay too, so the next ones count them among `staying`. */
+/** Each rule finds files of `taken` that must stay. The next rules then count these files among `staying`. */
 const RULES: Rule[] = [
   withContentOfOthers,
   namedByOthers,
@@ -205,7 +205,7 @@ async function leftOfUnsaved<File extends Change>(taken: File[], _: Change[], { 
 }
 
 /**
- * Files that have got letters or commits from elsewhere, such as a mail server. None when the owner takes back a
+ * Files that have got e-mails or commits from elsewhere, such as a mail server. None when the owner takes back a
  * restore: the restore point from which it brought back the files still has them.
  */
 async function fromElsewhere<File extends Change>(

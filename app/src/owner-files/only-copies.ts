@@ -1,8 +1,8 @@
 /**
  * Finds files with text that would be nowhere else if a restore or an undo took them back. An agent may have moved
- * letters from the inbox to the archive, for example, or have packed a list of sales before the till began a new one.
+ * e-mails from the inbox to the archive, for example, or have packed a list of sales before the till began a new one.
  * The inbox and the list stay as they are if they have got new entries since, so the old entries are only in the
- * agent's files. Letters and appointments may also have come in while an agent's program ran, perhaps because it has
+ * agent's files. E-mails and appointments may also have come in while an agent's program ran, perhaps because it has
  * fetched them. They are no longer on the server, or the next synchronization deletes them there once they are gone
  * here.
  */
@@ -48,17 +48,17 @@ const NEXT_ENTRY = /(\},|>(?=<))/g;
  */
 const BETWEEN_FIELDS = /[,;|"\t()[\]]/;
 /**
- * How mail programs name the file of a letter: by a number, in a folder `new` or `cur`, or with the ending ".eml" or
+ * How mail programs name the file of an e-mail: by a number, in a folder `new` or `cur`, or with the ending ".eml" or
  * ".emlx".
  */
 const LETTER = /(^|[\\/])(\d+|(new|cur)[\\/][^\\/]+|[^\\/]+\.emlx?)$/;
-/** How mail programs name a file that holds a whole folder of letters, and how each letter begins there. */
+/** How mail programs name a file that holds a whole folder of e-mails, and how each e-mail begins there. */
 const MAILBOX = /(^|[\\/])[^.\\/]+(\.mbo?x)?$/i;
 const FIRST = 'From ';
 const NEXT = /^From /m;
-/** How much of a letter is read. */
+/** How much of an e-mail is read. */
 const HEAD_BYTES = 16 * 1024;
-/** Lines that mail servers write at the beginning of each letter which they deliver. */
+/** Lines that mail servers write at the beginning of each e-mail which they deliver. */
 const DELIVERED = /^(Received|Return-Path|Delivered-To|X-Original-To): /im;
 /** How programs name the file of an appointment or a contact. */
 const ENTRY = /\.(ics|vcf)$/i;
@@ -190,8 +190,8 @@ function hashOf(line: string): number {
 }
 
 /**
- * Whether a file has got any of the lines `gone`, maybe in another form: `alike` finds the line that a given one may
- * have been. Of measured values, at least `fewest` must be found, since a text may quote one.
+ * Whether a file has got any of the lines `gone`, maybe in another form: `alike` finds the line from which a given
+ * one may have been made. Of measured values, at least `fewest` must be found, since a text may quote one.
  */
 async function hasGotAny(
   { present, saved }: TwoVersions,
@@ -276,17 +276,17 @@ async function* linesOf(path: string, shortest: number): AsyncGenerator<string[]
 }
 
 /**
- * A restore or undo would take back the files `taken`. Returns those with a received letter that no file would have
- * afterwards. Letters that are in the saved versions of the files `back` have only been moved, and come back with
+ * A restore or undo would take back the files `taken`. Returns those with a received e-mail that no file would have
+ * afterwards. E-mails that are in the saved versions of the files `back` have only been moved, and come back with
  * these.
  */
 export async function withOnlyLetters<File extends TwoVersions>(
   taken: File[],
   back: TwoVersions[] = taken,
 ): Promise<File[]> {
-  /** Maps each letter's id to the files that have the letter now. */
+  /** Maps each e-mail's id to the files that have the e-mail now. */
   const holders = new Map<string, File[]>();
-  /** Maps each letter's id to the number of returning versions that have the letter. */
+  /** Maps each e-mail's id to the number of returning versions that have the e-mail. */
   const copies = new Map<string, number>();
   const own = await mailAmong(taken);
   for (const file of own.mail)
@@ -303,7 +303,7 @@ export async function withOnlyLetters<File extends TwoVersions>(
     for (const file of holders.get(letter) ?? []) {
       if (found.has(file)) continue;
       found.add(file);
-      // a mailbox that stays doesn't get back the letters that were moved away from it, so the list grows meanwhile
+      // a mailbox that stays doesn't get back the e-mails that were moved away from it, so the list grows meanwhile
       for (const other of saved.get(file) ?? []) {
         copies.set(other, copies.get(other)! - 1);
         if (!copies.get(other)) missing.push(other);
@@ -313,8 +313,8 @@ export async function withOnlyLetters<File extends TwoVersions>(
 }
 
 /**
- * The letters and mailboxes among the files, by the names that mail programs give them. `tooLarge` has the mailboxes of
- * which the letters can't be listed within a few seconds.
+ * The e-mails and mailboxes among the files, by the names that mail programs give them. `tooLarge` has the mailboxes of
+ * which the e-mails can't be listed within a few seconds.
  */
 async function mailAmong<File extends TwoVersions>(files: File[]) {
   const letters = files.filter(({ present }) => LETTER.test(present) || ENTRY.test(present));
@@ -332,7 +332,7 @@ const isMailbox = (path: string) =>
     () => false,
   );
 
-/** The ids of the received letters in one of a file's versions. A letter without an id has its header lines instead. */
+/** The ids of the received e-mails in a version of a file. For an e-mail without an id, its header lines are the id. */
 async function lettersIn({ present }: TwoVersions, version: string): Promise<string[]> {
   const isEntry = ENTRY.test(present);
   if (isEntry || LETTER.test(present)) {
@@ -349,7 +349,7 @@ async function lettersIn({ present }: TwoVersions, version: string): Promise<str
   for await (const piece of (await isMailbox(version)) ? piecesOf(version) : []) {
     const letters = (last + piece.toString('latin1')).split(NEXT);
     last = letters.pop()!;
-    // keeps the end too, in which the next letter may begin
+    // keeps the end too, in which the next e-mail may begin
     if (last.length > 2 * HEAD_BYTES) last = last.slice(0, HEAD_BYTES) + last.slice(-'\nFrom'.length);
     found.push(...idsOf(letters));
   }

@@ -79,7 +79,7 @@ export interface Difference extends Pick<PlannedFile, 'rel' | 'does'> {
    * A restore removes what is there.
    */
   isBegunAnew?: true;
-  /** Only brings back branches, tags or stashes that the owner has deleted, or checks out such a branch. */
+  /** The restore only brings back branches, tags or stashes that the owner has deleted, or checks out such a branch. */
   isDeletedByOwner?: true;
 }
 

@@ -21,7 +21,7 @@ interface Loss extends LostRefs {
   back: Set<string>;
 }
 
-/** The wanted losses since the time `since`, the oldest first, without those that a restore has brought back. */
+/** The losses since the time `since` that `isWanted` accepts, the oldest first, without what a restore brought back. */
 export async function lossesSince(
   since: number,
   isWanted: (step: Head, lost: LostRefs) => boolean,
@@ -46,7 +46,7 @@ async function allSince(since: number, isWanted: (step: Head, lost: LostRefs) =>
   return losses;
 }
 
-/** Returns a test: whether since `since` only restores have moved a branch or tag from one commit to another. */
+/** Returns a test: whether only restores have moved a branch or tag between two commits since the time `since`. */
 export async function movedByRestores(repository: string, since: number): Promise<IsRestored> {
   const all = new Map<string, [was: string, now: string]>();
   for (const { refs_back } of await changesSince(since, (step) => step.refs_back?.repository === repository))

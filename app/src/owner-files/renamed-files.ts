@@ -18,7 +18,7 @@ const ALLOWED = /%(24|26|2B|2C|3A|3B|3D|40)/g;
 
 /** What stands before and after the name of a folder if none of its files is named. */
 const BEFORE_FOLDER = ['/', 'dir ', '_list ', '_named '];
-/** Settings name folders like this too, but a year there is more often a date, as at the top of notes. */
+/** What stands before a folder's name in settings. A year after it is more often a date, as at the top of notes. */
 const BEFORE_VALUE = ['=', '= ', ': '];
 const YEAR = /^\d+$/;
 const AFTER_FOLDER = ['*', '%', '$', '"', "'", ' ', '\n'];

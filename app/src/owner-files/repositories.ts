@@ -155,7 +155,7 @@ export async function knownSince(
   const byAgents = new Set(lost.flatMap(({ lines }) => lines.map(nameIn)));
   return {
     isDeleted: (name) => !byAgents.has(name),
-    // after any other restore point, the owner may have made the commits that a restore has brought back
+    // not for other restore points: since these, the owner may have made the commits that a restore has brought back
     ...(isOfUndo(point) && { isRestored: await movedByRestores(present, point.at_ms) }),
   };
 }

@@ -148,7 +148,7 @@ async function bringBackUnderWay(repository: Repository) {
   const { gone, come } = await underWay(repository);
   for (const file of gone) await copyBack(repository, file);
   for (const file of come) await discard(join(present, file));
-  // stays as it is after another merge, because it then names the commit from before that merge
+  // after another merge, `ORIG_HEAD` stays as it is, because it then names the commit from before that merge
   if (files.includes(EARLIER_HEAD) && (await isAtSameCommit(saved, present)))
     await copyBack(repository, EARLIER_HEAD);
 }

@@ -36,8 +36,8 @@ const inOrder = new Intl.Collator(undefined, { numeric: true });
  * Lists every file that a restore would change, and marks those that the owner may have changed. `newer` has copies of
  * work that the owner did after the restore point and an agent deleted: a restore brings this work back too. `ownModes`
  * has the permissions that the owner has given to files since the restore point, and `ownDates` the files of which the
- * owner has changed only the date: a restore keeps both. `isWanted` tells whether a saved file may come back beside the
- * one at its place, which may also be a newer one that comes back.
+ * owner has changed only the date: a restore keeps both. `isWanted` tells whether a saved file may come back under
+ * another name if its own name is taken, perhaps by a newer version that comes back too.
  */
 export async function planRestore(
   target: Restorable,

@@ -30,7 +30,7 @@ export const REUSED_MS = 15 * 60_000;
 /** The most files in a folder that is saved only because a command names it. More would take too long. */
 const MOST_FILES_ELSEWHERE = 20_000;
 
-/** One restore point or restore of a folder at a time. The actions' own locks don't ensure that. */
+/** Lets only one restore point or restore of a folder run at a time. The actions' own locks don't ensure that. */
 const folderTurns = makeTurns();
 
 /** After this call restore points can be listed, even if they are switched off. Resolves when old ones are deleted. */

@@ -137,7 +137,7 @@ async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<
   return former[0];
 }
 
-/** Whether something that stays needs what an undo would take away: see `needed-files.ts`. `former` comes back too. */
+/** Whether files that stay need what an undo would take away, see `needed-files.ts`. `former`: see `formerOf`. */
 async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): Promise<boolean> {
   if (file.left === null) return false; // the file only comes back
   // for one that an agent has only moved here, there is another refusal

@@ -26,8 +26,8 @@ export function folderAccess(
 }
 
 /**
- * Whether the mode "Accept edits" allows a file to be written. In a folder with the owner's whole home or several
- * projects, only documents: some program might run other files.
+ * Whether the mode "Accept edits" allows a file to be written. In a folder that contains the home folder or several
+ * projects, it allows only documents, since some program might run other files.
  */
 export function acceptsEdits(policy: PermissionPolicy, { agent_id, place = [], path = '' }: PolicyRequest) {
   const writable = foldersFor(policy, agent_id).filter(({ access }) => access === 'write');

@@ -52,7 +52,7 @@ export interface Change {
 
 /** A change that is about to be sent. */
 export interface NewChange extends Change {
-  /** Computes `print` with an earlier change's id. If the result equals that change's `print`, so does the content. */
+  /** Computes `print` with an earlier change's id. If it equals that change's `print`, both have the same content. */
   printFor(id: string): string;
 }
 

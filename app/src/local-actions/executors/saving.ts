@@ -14,7 +14,7 @@ import { isStarted } from '../started-files.ts';
 
 export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
 
-/** The functions that all actions share that write a file: what they lock, what the policy judges, what they change. */
+/** The functions shared by all actions that write a file: what they lock, what the policy judges, what they change. */
 export function writingTo(targetOf: (payload: OutboxAction['payload']) => string) {
   return {
     keys: ({ payload }) => [fileKey(targetOf(payload))],
@@ -65,7 +65,7 @@ export function replacingNote(asked: Asked) {
   return isUnseen(asked) ? 'perm_may_replace_note' : 'perm_no_undo_note';
 }
 
-/** Writes the file that the action was allowed to write. Throws `ChangedSince` if its digest isn't `madeFrom`. */
+/** Writes the file of an allowed action. Throws `ChangedSince` if the present file's digest isn't `madeFrom`. */
 export async function save(
   asked: Asked,
   data: string | Uint8Array,
