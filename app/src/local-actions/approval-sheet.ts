@@ -54,7 +54,7 @@ export interface CardOptions {
   expiresAt?: number;
   /** Aborting this signal withdraws the card. */
   signal?: AbortSignal;
-  /** The subjects of running actions that this one has to wait for. The card shows them; `tellWaits` updates it. */
+  /** What the running actions are about that this one has to wait for, such as paths. `tellWaits` updates the card. */
   waitsFor?(): string[];
   /** Builds the approval card again if it waited behind others. Rejects if the owner needn't be asked any more. */
   renew?(): Promise<ApprovalView>;

@@ -291,9 +291,9 @@ function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'i
 }
 
 /**
- * Whether a file that the request names has changed since the owner was asked, so that they must be asked again. After
- * that, further changes of the file count only if the card can show them and none of the owner's programs has the file
- * open. Otherwise the owner would be asked for ever about a database in use.
+ * Whether a file that the request names has changed since the owner was asked, so that they must be asked again. Once
+ * the owner was told that a file has changed, its further changes count only if the card can show them and none of the
+ * owner's programs has the file open. Otherwise the owner would be asked for ever about a database in use.
  */
 async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
   if (!seen) return false;

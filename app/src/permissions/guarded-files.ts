@@ -169,7 +169,7 @@ function exemptAreas(): string[] {
   return [join(process.env['LOCALAPPDATA'] || join(home, 'AppData', 'Local'), 'Temp')];
 }
 
-/** The links in programs' settings folders, for settings kept elsewhere. Not those to the owner's main folders. */
+/** The links in programs' settings folders, for settings kept elsewhere. Skips links to the owner's main folders. */
 function linkedSettings(): string[] {
   const home = homedir();
   const links = [home, join(home, '.config')].flatMap((folder) =>

@@ -10,7 +10,7 @@ import { withinApproval, type VisitRule } from './within-approval.ts';
 export const LONGEST_STRETCH_MS = 6;
 /** How many folders are read at once, which is many times as fast as one by one. */
 const FOLDERS_AT_ONCE = 128;
-/** How many entries are yielded at once. Checking more by the permission rules would hold up the windows. */
+/** How many entries are yielded at once. To check more of them by the permission rules would hold up the windows. */
 const STEPS_AT_ONCE = 256;
 
 /** Folders of programs and of the system. Searches for names and searches for text skip them. */

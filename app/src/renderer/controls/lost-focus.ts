@@ -50,7 +50,7 @@ export function startLostFocus() {
   hear('pointerdown', () => (isByKeys = false));
   hear('keydown', () => (isByKeys = true));
   hear('focusin', ({ target }) => follow(target as HTMLElement));
-  // only if the control was hidden or disabled: otherwise a view has taken the focus away on purpose
+  // restores the focus only if the control was hidden or disabled: otherwise a view has taken it away on purpose
   hear('focusout', (event) => {
     const control = trails.at(-1)?.path[0];
     if (!(event as FocusEvent).relatedTarget && control && !isUsable(control)) lookSoon();

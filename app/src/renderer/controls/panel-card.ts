@@ -45,7 +45,7 @@ export function actionButton(className: string, text: Words, work: () => unknown
   return made;
 }
 
-/** A button for what can't be undone: the first click asks `question`, the second runs `work`. Icons need a `name`. */
+/** A button for what can't be undone: the first click asks `question`, the second runs `work`. `name` is for icons. */
 export function askingButton(
   className: string,
   text: Words,
