@@ -1,4 +1,5 @@
-// Unsaved work of editors, as plain data. The next window continues with it, so only a sign-out asks about it.
+// Stores the unsaved work of editors as plain data. The next window continues with this work, so the owner is asked
+// about it only before a sign-out, which deletes it.
 import {
   choicesWith,
   forgetChoices,
@@ -12,7 +13,10 @@ import type { RecordAddress } from '../../shared/records/screen.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
 import { isWordKey, t, type WordKey } from '../words/lookup.ts';
 
-/** The name shown for the work: a function, or a text's key, as the next window may use another language. */
+/**
+ * The name shown for the work: a key of the app's texts, so that it can be shown in another language later, or a
+ * function that returns the name.
+ */
 export type WorkName = WordKey | (() => string);
 
 interface Work {
@@ -44,7 +48,10 @@ const nameToStore = (name: WorkName): StoredName => ({
   word: typeof name === 'string' ? name : undefined,
 });
 
-/** The stored name in the current language. Another version of the app may have stored no key, or an unknown one. */
+/**
+ * The stored name in the current language. If another version of the app stored no key or an unknown one, the name is
+ * shown as it was stored.
+ */
 const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(word) ? t(word) : name);
 
 /** Stores an editor's work. Call it at each change, and without a value once the work is saved or discarded. */
@@ -82,7 +89,7 @@ export function endWork(id: string) {
   storeChoice(keyOf(id), null);
 }
 
-/** Stores the text, and returns whether that worked. If not, the owner is asked before the window closes. */
+/** Stores the text. Returns false if that fails: the owner is then asked about the work before the window closes. */
 function isWritten(key: string, text: string) {
   try {
     storeWithRoomMade(key, text);

@@ -176,7 +176,10 @@ export function openCopy<Value extends object>(
     cameBack,
     /** Adds a listener that is called when no unsaved changes are left. */
     onEnd: ended.add,
-    /** Changes from before this opening, for `earlierChangesNote`: "here" if unsaved, "sent" while being sent. */
+    /**
+     * Tells whether there are changes from before this opening: "here" if they are unsaved, "sent" while they are being
+     * sent, undefined if there are none. `earlierChangesNote` uses it.
+     */
     oldChanges: () => (isOld && begun().length ? (draft.isSending ? 'sent' : 'here') : undefined),
     /** Adds a listener that is called when `oldChanges` may have changed. */
     onTurn: turned.add,

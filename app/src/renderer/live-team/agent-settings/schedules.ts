@@ -24,7 +24,10 @@ export interface StandingTask {
   schedule: Fields;
 }
 
-/** The owner's tasks in the platform's lists of active and paused ones. Active ones come first, by their next run. */
+/**
+ * Reads the owner's tasks from the platform's lists of active and of paused tasks. Active tasks come first, in the
+ * order of their next run.
+ */
 export function readTasks(...answers: unknown[]): StandingTask[] {
   return answers
     .flatMap((answer) => listIn(answer, 'tasks'))
@@ -78,8 +81,8 @@ export function schedText({ schedule, next }: Pick<StandingTask, 'schedule' | 'n
 }
 
 /**
- * The time at which a one-time task runs: `next` if it is given, in this computer's time zone. Otherwise a `run_at`
- * with a time zone of its own is shown as it was entered.
+ * The time at which a one-time task runs, in this computer's time zone: `next` if it is given, else `run_at`. A
+ * `run_at` in a time zone of its own isn't converted, but shown as it was entered.
  */
 function onceAt({ run_at, timezone }: Fields, next: string): string {
   if (next) return clockTime(next);

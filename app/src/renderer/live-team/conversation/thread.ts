@@ -1,4 +1,5 @@
-// The messages between owner and agent. Unchanged rows stay in place, not to disturb reading further up.
+// The messages between owner and agent. Unchanged rows are never rebuilt, so that the owner can read older messages
+// undisturbed.
 import { fill, h } from '../../shared/h.ts';
 import { answerMedia, fileCards, openOnPlainClick } from '../deliverables/answer-files.ts';
 import { ownPath } from '../deliverables/addresses.ts';
@@ -77,7 +78,10 @@ function localMessages(): Fields[] {
   });
 }
 
-/** Stored messages, then what only this page knows: what the agent has understood, and messages that are being sent. */
+/**
+ * The rows to show: first the stored messages, then what the platform doesn't list yet, which is what the agent has
+ * understood and the messages that are being sent.
+ */
 export function currentRows(): ThreadRow[] {
   const missions = panelMissions();
   const ended = missions.at(-1)?.result?.state ?? '';

@@ -65,7 +65,7 @@ function sentName(disposition: string): string {
   return str(quoted ?? bare);
 }
 
-/** The name under which a private file is saved: the name that the owner knows, else the platform's name. */
+/** The name under which a private file is saved: `name` if there is one, else the name that the platform sends. */
 export function fileNameFrom(disposition: string, name: string, path: string): string {
   const sent = tidy(sentName(disposition).replace(/^agent_code_[\da-f]{32}_/i, ''));
   const chosen = tidy(name) || (/^[\da-f]{24,}(\.\w+)?$/i.test(sent) ? '' : sent) || 'file';

@@ -49,7 +49,8 @@ export function sCurve(p0: Pt, p3: Pt, f: number): Curve {
 }
 
 /**
- * A curve to a card that doesn't come after the first one in writing direction. It uses the same side of both cards.
+ * A curve to a card that isn't further along in writing direction than the card where the curve starts. It leaves the
+ * first card and reaches the second on the same side.
  */
 export function loopArc(p0: Pt, p3: Pt, f: number): Curve {
   const bulge = 84 + Math.min(0.22 * Math.abs(p3.y - p0.y), 230);

@@ -25,7 +25,8 @@ const SHOWN_WITHIN = 15_000;
 const LOOKS_EVERY = 3000;
 const MOST_LOOKS = 8;
 /**
- * How far the platform's time may be off, in milliseconds: its header has whole seconds, and an answer takes a moment.
+ * How wrong the computed time of the platform may be, in milliseconds: its `date` header has only whole seconds, and
+ * the answer takes a moment to arrive.
  */
 const NEAR = 2000;
 

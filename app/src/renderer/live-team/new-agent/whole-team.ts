@@ -105,7 +105,10 @@ async function buildTeam() {
   toast(t('na_teamMade', { n: ids.length || Number(fieldsOf(answer).count) || 0 }));
 }
 
-/** Asks the agent manager for a team. Without a description of the business, the message is only prepared. */
+/**
+ * Asks the agent manager to build a team. Without a description of the business, the request is only put into the text
+ * box, for the owner to complete.
+ */
 async function askManager(business: string) {
   const request = t('mgrStartPrompt');
   const hasWaited = ownerWaits({ inWindow: true, inPage: false });

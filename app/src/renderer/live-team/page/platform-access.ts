@@ -284,15 +284,18 @@ async function exchange(
   }
 }
 
-/** Why a call failed, or `network` if the failure doesn't say. Empty if the sign-in page is about to open. */
+/**
+ * The text to show for a failed call: the reason that the failure gives, else `network`. Empty if the sign-in page is
+ * about to open.
+ */
 export function failureWords(failure: unknown, network: string): string {
   if (!(failure instanceof HttpError)) return network;
   return failure.status === 401 ? '' : failure.detail || network;
 }
 
 /**
- * Like `failureWords`, after an introduction such as "Couldn't send: …", which is left out if no answer came, because
- * the outcome is unknown then.
+ * Like `failureWords`, but `place` puts the reason into a sentence such as "Couldn't send: …". If no answer came, the
+ * outcome is unknown, so the reason is returned without that sentence.
  */
 export function failureBehind(failure: unknown, place: (detail: string) => string): string {
   const words = failureWords(failure, t('network'));

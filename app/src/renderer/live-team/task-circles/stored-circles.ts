@@ -1,5 +1,5 @@
-// Stores the circles of tasks, so that they return after a restart. In the app all businesses share one storage: rows
-// of unknown agents belong to another business, and are written back until they expire.
+// Stores the circles of tasks, so that they return after a restart. In the app all businesses share one storage: stored
+// circles of unknown agents belong to another business, and are written back until they expire.
 import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';

@@ -82,7 +82,9 @@ async function look(circle: Circle) {
   setState(circle, told.state ?? state, told.tick);
 }
 
-/** Finds the run that the owner's answer started in the same conversation; this run may be over already. */
+/**
+ * Finds the run that the owner started by answering this run in the same conversation. The new run may be over already.
+ */
 function laterRun({ agentId, convId }: Circle, events: RunEvent[]) {
   const askedAt = serverMs(events.find(({ event_type }) => states[event_type])?.created_at);
   return S.ops

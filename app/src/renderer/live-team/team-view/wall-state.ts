@@ -88,7 +88,10 @@ export const wall = () => ({
 export const wallPlane = () => TW.shape !== 'depts' && !TW.listed;
 export const wallScale = () => (wallPlane() ? TW.s || 1 : WALL_K[TW.zoom]!);
 
-/** True while cards glide to new places. On a busy computer a glide begins late, so its length doesn't tell its end. */
+/**
+ * True while cards glide to new places. The animations themselves are checked, since they may begin late on a busy
+ * computer.
+ */
 export const isGliding = () => TW.glides.some(({ playState }) => playState === 'running');
 
 export function wallDim(id: string): Size {

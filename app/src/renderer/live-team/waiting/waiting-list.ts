@@ -270,7 +270,7 @@ function entryRow(entry: Entry) {
     t(kind === 'ask' ? 'wt_answer' : 'wt_toConv'),
   );
   return row(
-    // work handed to several agents names the same conversation, so only the agent's id makes the key unique
+    // several agents may have entries about the same conversation, so the key also contains the agent's id
     `${agent.id} ${matterOf(entry)}`,
     agent,
     [[words, line].filter(Boolean).join('\n'), at > 0 && [' · ', timeSince(at)]],

@@ -21,8 +21,8 @@ interface OpenAgentOptions {
 }
 
 /**
- * Opens an agent: in the app its chat. On the site the command box if the agent is free, else the conversation in which
- * the agent works, waits or has failed.
+ * In the app, opens the agent's chat. On the site, opens the command box if the agent is free, else the conversation in
+ * which the agent works, waits or has failed.
  */
 export function openAgent(agentId: string, { keyboard, answer }: OpenAgentOptions = {}) {
   if (!S.byId.has(agentId)) return;

@@ -104,8 +104,8 @@ async function settle(
   sending: Promise<Sent>,
 ) {
   const { id, agentId } = message;
-  // the chat opens only if the owner still waits for it: otherwise it would turn to another agent while the owner
-  // writes in it
+  // the chat opens only if the owner still waits for it: otherwise it could switch to this agent while the owner writes
+  // to another one
   const hasWaited = ownerWaits({ inWindow: true });
   const sent = await sending;
   onTheWay.delete(message);

@@ -30,7 +30,7 @@ export function since(time: string, now = Date.now()): string {
   return total < 60 ? `${total}s` : `${Math.floor(total / 60)}m ${total % 60}s`;
 }
 
-/** The owner's choices for a video, without its texts. */
+/** The owner's choices for a video. What the owner has written for the video, such as its prompt, is in `Texts`. */
 export interface Choices {
   model: string;
   duration: number;

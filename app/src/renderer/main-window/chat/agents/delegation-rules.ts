@@ -14,7 +14,10 @@ export const isUnderWay = ({ live_state }: Delegation) =>
 /** The agent in whose conversation the work is done. */
 export const doerOf = (work: Delegation) => work.delegate_agent_id || work.run_agent_id || '';
 
-/** The delegated work shown below an agent. `open` is the one open in the chat, listed even if it is old. */
+/**
+ * The delegated work shown below an agent. `open` is the work that is open in the chat, which is listed even if it is
+ * old.
+ */
 export function shownUnder(
   agentId: string,
   all: Delegation[],

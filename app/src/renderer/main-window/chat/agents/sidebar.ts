@@ -133,7 +133,10 @@ function managerRows(manager: ManagerRef | null, query: string) {
   return [managerRow(id, managerDisplayName(), isWorking, wiring), ...delegationRows(id)];
 }
 
-/** Marks the open agent's row, fainter while the owner reads delegated work: then that work's row is the open one. */
+/**
+ * Marks the row of the open agent. While the owner reads work that this agent has delegated, the work's row is marked
+ * as the open one, and the agent's row only faintly.
+ */
 function markOpenPlace() {
   const list = $('agent-list');
   const work = openDelegation();

@@ -45,8 +45,8 @@ async function continueOnWhatsapp(): Promise<void> {
   const title = () => t('continue_wa');
   hideNotice('whatsapp');
   /**
-   * Tells the owner in a dialog, or in a notice if the owner has gone on meanwhile: the next keys would go to the
-   * dialog.
+   * Tells the owner in a dialog. If the owner is doing something else by now, a notice is shown instead: a dialog would
+   * take the keys that the owner presses next.
    */
   const say = async (body: () => string) => {
     if (hasWaited()) await alertDialog({ title, body });

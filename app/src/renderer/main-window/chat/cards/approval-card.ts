@@ -143,7 +143,9 @@ async function refreshApprovals(): Promise<void> {
   }
 }
 
-/** The agent's pending approvals, and whether these are surely all: the platform may list fewer than asked for. */
+/**
+ * The agent's pending approvals, and whether this list is surely complete: the platform may list fewer than asked for.
+ */
 async function readApprovals(agentId: string) {
   const own = qv2OfOpenBusiness();
   const read = (most: number) => own.listApprovals(agentId, lookupLanguage(), most);

@@ -57,7 +57,10 @@ function setQueue(state: ApprovalState) {
   paint();
 }
 
-/** Shows the first pending request if it belongs here. A shown card isn't redrawn: the owner may be reading it. */
+/**
+ * Shows the first pending request if it belongs to the open conversation. A shown card isn't redrawn: the owner may be
+ * reading it.
+ */
 function paint() {
   const { item, waiting } = queue;
   const wanted = item && belongsHere(item) ? item : undefined;

@@ -28,7 +28,10 @@ const endings = {
   connection: { words: () => `${t('request_title')} · ${t('activity_status_completed')}`, tone: 'ok' },
 } satisfies Record<string, Note>;
 
-/** How long to wait for the past events of a reopened run. If none of them answers a question, it is still open. */
+/**
+ * How long to wait for the past events of a reopened run. If none of these events answers the question, the question is
+ * still open.
+ */
 const catchingUpMs = 400;
 
 /** Maps each question's key to the state of its card, with the unsent answer. Kept until the page is closed. */
@@ -102,7 +105,10 @@ function hearAsked(event: RunEvent, restored: boolean) {
   setTimeout(() => visit().askedInStream === asked && draw(asked), catchingUpMs);
 }
 
-/** Closes the question that was answered. A `restored` event is a past one: it answers the last question before it. */
+/**
+ * Closes the question that was answered. A `restored` event is replayed from the run's past: it answers the last
+ * question that was replayed before it.
+ */
 function hearAnswered(restored: boolean) {
   const { open, askedInStream } = visit();
   if (!restored) return open && end(open.asked, 'answered');

@@ -232,7 +232,10 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** Whether the open conversation is a new one whose draft the owner left and came back to, or found and typed on. */
+  /**
+   * True if the open conversation is a new one with an older draft: the owner has left this draft and come back to it,
+   * or has found it there and added to it.
+   */
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 

@@ -40,11 +40,15 @@ async function takeUpNew(id: string) {
   const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
   if (!one) return;
   await hearRest(one, true);
-  // the main process may forget the message now: messages queued behind it already have the new conversation's id
+  // the main process may forget the message now, because the messages queued behind it have already got the id of the
+  // new conversation
   await qv2.draftHasLeft(account(), id);
 }
 
-/** Shows messages that were being sent at a restart. The text of one that didn't arrive becomes a draft again. */
+/**
+ * Shows messages that were being sent when the app was restarted. If one of them didn't arrive, its text becomes a
+ * draft again.
+ */
 async function takeUpLeft() {
   const left = (await qv2.messagesLeaving(account())).filter(({ id }) => !isFromHere(id));
   const unnamed = new Map(

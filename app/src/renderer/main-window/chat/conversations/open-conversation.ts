@@ -94,7 +94,8 @@ async function readAgain(own: BusinessCalls, agentId: string, conversationId: st
   const shown = transcript().messages();
   const written = transcript().ownMessages().length;
   const answer = await own.listMessages(agentId, conversationId).catch(() => undefined);
-  // if the owner has written here meanwhile, this list would remove the message; the end of its run brings a newer one
+  // if the owner has sent a message meanwhile, this list would remove it; a newer list comes when the message's run
+  // ends
   if (!answer || !here() || transcript().ownMessages().length > written) return;
   // a run has ended meanwhile, whose reply this list may lack
   if (transcript().messages() !== shown) return readAgain(own, agentId, conversationId);

@@ -8,7 +8,10 @@ interface Size {
   height: number;
 }
 
-/** The point on the agent's page below the pointer. Undefined beside the centred picture, or without one. */
+/**
+ * The point on the agent's page below the pointer. Undefined if the pointer is beside the picture, which is centred in
+ * its box, or if there is no picture yet.
+ */
 export function frameToPage(pointer: Point, box: Point & Size, picture: Size): Point | undefined {
   if (!picture.width || !picture.height) return undefined;
   const scale = Math.min(box.width / picture.width, box.height / picture.height) || 1;

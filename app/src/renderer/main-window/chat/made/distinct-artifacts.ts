@@ -11,7 +11,10 @@ export function distinctArtifacts(list: readonly Artifact[]): Artifact[] {
   });
 }
 
-/** The title, or else the address: as the title of an untitled web page the platform sends the name of a tool. */
+/**
+ * The artifact's title, else its address. If a web page has no title, the platform sends the name of a tool instead,
+ * which isn't shown.
+ */
 export const artifactName = ({ title, tool, url }: Artifact) => (title !== tool && title) || url;
 
 /** Whether an artifact is a web page, which is opened. Everything else is a file and is saved. */

@@ -75,7 +75,10 @@ function pictureFrame(path: string, name: string) {
 /** Whether a picture is much higher than wide, such as one of a whole web page. */
 const isTall = ({ width, height }: { width: number; height: number }) => height > 3 * width;
 
-/** The frame of a sound or clip. If loading fails for now, a note offers a retry; otherwise only the caption stays. */
+/**
+ * The frame of a sound or clip. If loading fails but may succeed later, a note offers a retry. If it can't succeed,
+ * only the caption stays.
+ */
 function playerFrame(kind: 'audio' | 'video', path: string, name: string) {
   return mediaFrame('clips', async (frame, gone) => {
     const { status, data_url } = await fetchMedia(path);

@@ -47,7 +47,8 @@ export function startFollowing() {
 /** Shows a run that the main process already follows from its first event. */
 export function followStartedRun(runId: string) {
   Object.assign(visit(), { listening: true, restored: false });
-  // ends the growing reply only for another run: after a decision, the same run may go on, and its reply with it
+  // ends the reply that is being written only if another run begins: after the owner's decision, the same run may go on
+  // writing it
   if (runId && runId !== state.run.runId) liveReplies().finish();
   changeRun({ busy: true, runId, runPhase: 'connecting', cancelPending: false });
 }

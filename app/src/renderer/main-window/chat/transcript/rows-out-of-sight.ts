@@ -31,7 +31,10 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
     }
   }
 
-  /** Whether the row is in sight. Leave such rows alone: the browser holds the scroll position by one of them. */
+  /**
+   * Whether the row is in sight. Such rows aren't changed, because the browser uses one of them to keep the scroll
+   * position.
+   */
   function isInSight(row: Element) {
     const [view, { top, bottom }] = [scroller.getBoundingClientRect(), row.getBoundingClientRect()];
     return bottom > view.top && top < view.bottom;

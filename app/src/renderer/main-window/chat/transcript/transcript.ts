@@ -28,7 +28,10 @@ export interface Transcript {
   showInstead(content: HTMLElement, afterMs?: number): void;
   /** Shows a conversation's messages for the first time, at their end. Messages sent meanwhile stay. */
   open(messages: ChatMessage[]): void;
-  /** Shows the messages of a later read. Removes what `append` and `add` have added, except a growing reply. */
+  /**
+   * Shows the messages after they have been read again. Removes what `append` and `add` have added, except a reply that
+   * is still being written.
+   */
   paint(messages: ChatMessage[]): void;
   /** Adds a listener, called with the platform's complete list after each paint, and an empty one after `clear`. */
   onPainted(listener: (messages: ChatMessage[]) => void): void;

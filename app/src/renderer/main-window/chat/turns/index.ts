@@ -24,7 +24,8 @@ export function startTurns() {
   rowActions.fill('turnActions', turnActions);
   turnTail.fill('newestAnswer', () => markNewestAnswer(view));
   onRunChanged(() => markNewestAnswer(view));
-  // a notice about a conversation of the former business is hidden: its button would search the new business for it
+  // a notice about a conversation of the former business is hidden: its button would look for that conversation in the
+  // new business
   onPlace('business', hidePassingNotice);
   onPlace('entered', hideBranchNotice);
   startChapters();

@@ -25,7 +25,10 @@ import { paintTabBy, showTab } from './work-tabs.ts';
 import { changedFilesWords, lineCounts } from './work-words.ts';
 
 interface Row {
-  /** Unique for each row, with everything that `open` uses: a row with the same key and look isn't replaced. */
+  /**
+   * Must be unique and contain everything that `open` uses: a row whose key and look are unchanged isn't replaced, and
+   * so keeps its former `open`.
+   */
   key: string;
   icon: string;
   label: Words;

@@ -1,4 +1,5 @@
-// The conversation's private copy of its folder: what changed only there, bringing it to the folder, closing the copy.
+// Shows the conversation's private copy of its folder: which changes exist only in the copy, and the buttons to bring
+// them to the folder and to close the copy.
 import { newest } from '../../../../shared/late-answers.ts';
 import type { CopyComparison, CopyState } from '../../../../shared/records/work.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';

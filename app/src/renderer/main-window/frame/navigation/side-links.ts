@@ -1,4 +1,5 @@
-// The links to everyday places above the agents. The owner's own arrangement refers to the ids of these links.
+// The links to everyday places above the agents. The owner's arrangement of the sidebar is stored with the ids of these
+// links, so don't change the ids.
 import { commandOf } from '../../../commands.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';

@@ -12,8 +12,8 @@ import { agentFor } from './agent-for-screen.ts';
 const listedAgents = () => state.roster.agents.map(({ agent }) => agent);
 
 /**
- * Opens the agent that belongs to the screen. If the owner opens another agent meanwhile, or writes to the present one,
- * that one stays.
+ * Opens the agent that belongs to the screen. If the owner meanwhile opens another agent, or writes to the agent that
+ * is open now, that agent stays open.
  */
 export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => boolean) {
   if (!state.roster.read) await loadSidebar({ quiet: true });

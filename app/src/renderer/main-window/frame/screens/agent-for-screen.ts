@@ -12,7 +12,10 @@ const DEPT_WORDS: Record<Department, string[]> = {
   operations: ['operations', 'תפעול', 'משאבי אנוש', 'human resources'],
 };
 
-/** The agent for a screen, if any fits. Tries each department by tag and then by role before the next department. */
+/**
+ * The agent for a screen, if any fits. The departments are tried in their order: for each, an agent with its tag, else
+ * an agent with a matching role.
+ */
 export function agentFor(departments: Department[], agents: Agent[]): Agent | undefined {
   return departments.map((department) => deptAgent(department, agents)).find(Boolean);
 }

@@ -40,7 +40,10 @@ const canvas: Screen = {
   },
 };
 
-/** Hides the live team's page until the returned function is called: in a drag it would take the pointer events. */
+/**
+ * Hides the live team's page until the returned function is called. Call this during a drag, because the page would
+ * take the pointer events.
+ */
 export const stepCanvasAside = page.stepAside;
 
 export function startLiveTeam() {

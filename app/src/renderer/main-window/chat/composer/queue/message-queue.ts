@@ -183,7 +183,10 @@ async function sendQueued(place: DraftPlace, index: number, paint = paintQueue) 
   else paintMoved(place);
 }
 
-/** The message was refused, since another page or device has started a run. It waits until that run has ended. */
+/**
+ * Keeps a message in the queue that was refused because another page or device has started a run. The message is sent
+ * once that run has ended.
+ */
 function waitForEnd(place: DraftPlace, id: string) {
   holdMessages(place, (one) => (one.id === id ? undefined : one.held));
   void continueQueue(place);
@@ -252,7 +255,10 @@ const reasons = {
   unsent: 'composer_queue_failed',
 } as const;
 
-/** Paints the queue when a message has left or returned by itself, which moves the buttons of the others. */
+/**
+ * Repaints the queue after a message has left or returned without a click of the owner. Clicks are then ignored for a
+ * moment, because the buttons of the other messages have moved.
+ */
 function paintMoved({ agentId, conversationId }: DraftPlace) {
   paintQueue();
   if (isOpen(agentId, conversationId)) ignoreClicksBriefly($('composer-queue'));
