@@ -1,4 +1,5 @@
-// The outside apps that connect with one click: found by search, connected in the browser, disconnected.
+// The outside apps that the owner can connect with one click. The owner finds them by a search and signs in to them in
+// the browser.
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { panelRows } from '../../controls/panel-parts.ts';

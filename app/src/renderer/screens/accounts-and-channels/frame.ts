@@ -67,7 +67,10 @@ function readAgent(entry: unknown): Agent {
 
 export type Tab = ReturnType<typeof tabGround>;
 
-/** What a tab is built with. `reload` reads the tab's data again, once a sign-in in the browser has ended. */
+/**
+ * Makes what every tab needs, such as its line for failures and its row for a sign-in in the browser. `reload` reads
+ * the tab's data again once a sign-in has ended.
+ */
 export function tabGround(
   ctx: ScreenContext,
   shared: SharedLists,

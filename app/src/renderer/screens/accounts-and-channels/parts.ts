@@ -17,7 +17,10 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
     actions.some(Boolean) && h('.ns-row.ns-end', actions),
   );
 
-/** The choice of who may use a connection. `whenRead` runs once it is known who may use it now; saving needs that. */
+/**
+ * The choice of the agents that may use a connection. `whenRead` is called once the platform has said who may use the
+ * connection now. Before that, nothing can be saved.
+ */
 export function grantChoice(
   { ctx, sharedLists }: Tab,
   id: string,

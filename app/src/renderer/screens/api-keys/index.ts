@@ -1,4 +1,5 @@
-// The account's API keys, with which the owner's own code calls the platform: create, show once, revoke.
+// The account's API keys, with which the owner's own code calls the platform. The owner can create and revoke keys. A
+// new key is shown only once.
 import './api-keys.css';
 import { panelSection } from '../../controls/panel-parts.ts';
 import { h, acrossBusinesses, secretPanel, type MountedScreen, type ScreenContext } from '../host/index.ts';

@@ -153,7 +153,10 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   };
 }
 
-/** The shell (what all views share) for one view. Messages about failures after the owner has left it name `title`. */
+/**
+ * Makes the shell, which is what all views share, for one view. If something fails after the owner has left this view,
+ * the message contains `title`.
+ */
 export function shellForView(
   screen: Shell,
   title: () => string,

@@ -1,4 +1,4 @@
-// Creates the parts of the Core. Each knows only those created before it; all events go through `news`.
+// Creates the parts of the Core. Each part can use only those created before it. All events go through `news`.
 import { appInfo } from '../../shared/app-info.ts';
 import type { ScreenContext } from '../host/index.ts';
 import { openApprovals } from './approvals.ts';

@@ -1,6 +1,9 @@
 import { commandOf, type DestinationId } from '../../../commands.ts';
 
-/** Gives the buttons that the page marks `data-command` the name of their command, and its icon to an empty mark. */
+/**
+ * Gives each button with `data-command` the label of its command. If the button or a `span` in it has an empty
+ * `data-icon`, it gets the command's icon.
+ */
 export function markCommandButtons() {
   for (const button of document.querySelectorAll<HTMLElement>('[data-command]')) {
     const { label, icon } = commandOf(button.id as DestinationId);

@@ -28,6 +28,9 @@ export const destinations = {
   wayTo: (id: DestinationId): (() => unknown) | undefined =>
     offers.has(id) ? () => destinations.go(id) : undefined,
 
-  /** Adds a listener, called with each destination as it is offered. For views that may be built before that. */
+  /**
+   * Adds a listener, called with each destination as it is offered. Needed by views that may be built before all
+   * destinations are offered.
+   */
   onOffered: offered.add,
 };

@@ -59,7 +59,10 @@ export function startNoticeBar() {
   );
 }
 
-/** Returns the focus to where it was before the notice had it. Call this when what the notice opened has closed. */
+/**
+ * Call this when the dialog or view that a notice's button had opened has closed. If nothing has the focus, it returns
+ * to where it was before the owner used the notice.
+ */
 export function leaveNotice() {
   if (isFocusLost() && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
 }

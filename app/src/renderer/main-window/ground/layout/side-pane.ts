@@ -1,4 +1,5 @@
-// The column beside the conversation: what was made, the agent's browser, and the tabs that features open.
+// The column beside the conversation. Its tabs show what the agent has made, the agent's browser, and what other
+// features open there.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el, type Words } from '../../../shared/element.ts';

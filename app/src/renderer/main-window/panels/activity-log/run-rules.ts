@@ -12,7 +12,10 @@ const WAITING = ['blocked', 'awaiting_approval', 'awaiting_user_input', 'pending
 export const toneOf = (status = '') =>
   GOOD.includes(status) ? 'good' : WAITING.includes(status) ? 'waiting' : 'bad';
 
-/** Whether the log shows the text that started a run: not on these channels, where the platform has written it. */
+/**
+ * Whether the log shows the text that started a run. The runs of these channels are started by a text that the platform
+ * has written, which isn't shown.
+ */
 export const showsTrigger = (channel = '') =>
   !['agent_task', 'approval_continuation', 'agent_heartbeat'].includes(channel);
 

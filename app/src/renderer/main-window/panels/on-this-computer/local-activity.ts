@@ -22,7 +22,10 @@ import { restorePointRow } from './restore-points.ts';
 const MOST_ROWS = 200;
 /** How many restore points are shown at first. */
 const MOST_POINTS = 12;
-/** The least time between reads: every read goes through the whole log, in the process that also serves the pages. */
+/**
+ * The least time between two reads. Each read goes through the whole log in the main process, whose other work has to
+ * wait meanwhile.
+ */
 const READ_PAUSE_MS = 1000;
 
 const outdated = listeners();

@@ -1,4 +1,7 @@
-/** `soon` runs the work at once, but if it has just run, only after the pause, and once for all calls until then. */
+/**
+ * Limits how often `work` runs. `soon` runs it at once, unless it has run less than `pauseMs` ago. In that case it runs
+ * once after the pause, however often `soon` was called meanwhile.
+ */
 export function paced(work: () => unknown, pauseMs: number) {
   let pause: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;

@@ -34,7 +34,10 @@ interface Outcome {
   onDecided(): void;
 }
 
-/** The two buttons, later a note. The row keeps its height, as the owner may already be clicking in the next row. */
+/**
+ * The buttons "approve" and "reject", which a note replaces later. The row keeps its height, as the owner may already
+ * be clicking in the next row.
+ */
 export function decisionControls(decide: (decision: Decision) => unknown) {
   const element = el('div', 'decision-line');
   const controls = controlRow();

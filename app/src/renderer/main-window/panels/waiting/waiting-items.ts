@@ -78,7 +78,10 @@ export function approvalItem(): Item<PendingApproval> {
   return { element, paint };
 }
 
-/** The row below the approvals if more wait than are listed. `showAnew` lets rows come in their usual order. */
+/**
+ * The row below the approvals if more wait than are listed. `showAnew` is called when the owner asks for more, so that
+ * the new rows come in their usual order.
+ */
 export function furtherItem(showAnew: () => void): Item<'next' | 'later'> {
   const element = el('li', 'waiting-further');
   const status = statusLine();

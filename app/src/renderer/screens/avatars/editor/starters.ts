@@ -1,4 +1,5 @@
-// A name, instructions and first words that a new avatar can start from, in the editor's ordinary fields.
+// Starting points for a new avatar: each fills the editor's fields with a name, instructions and first words, which the
+// owner can change.
 import type { AvatarLanguage } from '../languages.ts';
 
 export const starterKinds = ['sales', 'support', 'training'] as const;

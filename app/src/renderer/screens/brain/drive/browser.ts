@@ -46,7 +46,10 @@ export function driveBrowser(
     void list();
   }
 
-  /** Shows how many files are chosen. `leftOut` is a text that tells when not all files of an added folder fitted. */
+  /**
+   * Shows how many files are chosen. `leftOut` is the text to show if an added folder has more files than can be
+   * chosen.
+   */
   function showChoice(leftOut = '') {
     for (const [id, tick] of ticks) tick.checked = choice.has(id);
     const n = choice.ids().length;

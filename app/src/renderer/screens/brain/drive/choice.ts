@@ -16,7 +16,10 @@ export function driveChoice(most: number) {
     return true;
   }
 
-  /** Adds the importable files of a folder and its subfolders, five levels deep. False if not all of them fitted. */
+  /**
+   * Adds the importable files of a folder and its subfolders, five levels deep. False if there are more than can be
+   * chosen.
+   */
   async function addFolder(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {
     const entered = new Set<string>();
     let isAll = true;

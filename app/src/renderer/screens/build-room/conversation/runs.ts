@@ -81,7 +81,8 @@ export function runFollower(core: Core) {
 
     try {
       await listen();
-      // the stream begins with past events: a question to the owner among them may have been answered already
+      // the stream begins with past events, so the owner may already have answered the question that stopped it: the
+      // run is then followed further
       while (own.run.asked && !own.isAbandoned && (await readNext())) if (goesOn()) await listen();
     } catch (thrown) {
       failure = thrown;
@@ -132,7 +133,9 @@ export function runFollower(core: Core) {
     follow,
     /** Follows a run that the platform lists as active, unless `held` says that it waits or has ended. */
     followAgain: (runId: string) => void (held.has(runId) || follow(runId)),
-    /** Follows a run again after the owner's answer. If none of its events has come yet, begins after `known`. */
+    /**
+     * Follows a run again after the owner's answer. If none of its events has come yet, begins after the event `known`.
+     */
     goOn(runId: string, known?: string) {
       const own = followed.get(runId);
       if (own) {

@@ -1,4 +1,4 @@
-// Keeps a contract with unsaved edits while the owner is elsewhere, so that they can go on editing later.
+// Stores a contract with unsaved edits when the owner leaves the editor, so that they can go on editing later.
 import { openCopy } from '../../../controls/working-copy.ts';
 import type { MakingContext } from '../../kits/making/index.ts';
 import type { ShellState } from '../shell-state.ts';
