@@ -21,7 +21,10 @@ type Copy<Value extends object> = Changes<Value> & Pick<WorkingCopy<Value>, 'sen
 interface Reading<Value extends object> {
   /** Reads the current record from the platform, in the shape of the working copy. */
   read(): Promise<Value>;
-  /** The label of a field. `sayValue` returns the text for a value that isn't a text, a boolean or a list of these. */
+  /**
+   * Returns the label of a field, which the question to the owner shows. `sayValue` returns the text for any value that
+   * isn't a text, a boolean or a list of these.
+   */
   nameOf(field: string): string;
   sayValue?(field: string, value: unknown): string;
   /** The screen's signal: the dialog closes with the screen. */

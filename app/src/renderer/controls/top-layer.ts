@@ -4,7 +4,7 @@
 /** Selects menus and lists that float above the page, but not the other popovers: covers, toasts and the tooltip. */
 export const FLOATING = '[popover]:not(.cover, [role=status], [role=tooltip])';
 
-/** Dims the whole page, above everything that is open. Ends with `lowerCover` or when the element is removed. */
+/** Dims the whole page with everything that is open on it, until `lowerCover` is called or the element is removed. */
 export function raiseCover(cover: HTMLElement) {
   cover.classList.add('cover');
   cover.popover = 'manual';

@@ -24,7 +24,9 @@ import { endWork, keepWork, storedWork, storedWorkIds, writeWork, type WorkName 
 /** Identifies the record or form that a copy belongs to. */
 export interface CopyPlace {
   id: string;
-  /** True for an existing record, false for a new one's form, for which `earlierChangesNote` shows nothing. */
+  /**
+   * True for an existing record, false for the form of a new one. `earlierChangesNote` shows nothing in such a form.
+   */
   isRecord: boolean;
   /** The name shown when a sign-out lists unsaved work. */
   name: WorkName;

@@ -11,7 +11,10 @@ export const normQ = normName;
 
 export const isFiltering = () => normQ(S.query) !== '' || S.filter !== 'all';
 
-/** Returns a test: whether an agent matches the search and the filter. Only the team view also searches departments. */
+/**
+ * Returns a function that tests whether an agent matches the search and the filter. Only the team view also searches
+ * departments.
+ */
 export function matcher({ departments }: { departments: boolean }) {
   const query = normQ(S.query);
   return (agent: Agent): boolean => {

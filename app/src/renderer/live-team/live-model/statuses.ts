@@ -20,7 +20,10 @@ export function opsStatus(agent: Agent | undefined): Status {
 
 const isOver = ({ until }: Overlay, now = Date.now()) => Boolean(until && until <= now);
 
-/** What a card shows in place of the platform's status. Commands of this page come before work started elsewhere. */
+/**
+ * What a card shows in place of the platform's status. A command of this page takes precedence over work that was
+ * started elsewhere.
+ */
 export function liveOf(key: NodeKey): Overlay | undefined {
   const own = S.live.get(key);
   return own && !isOver(own) ? own : S.passiveLive.get(key);

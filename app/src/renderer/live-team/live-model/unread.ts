@@ -1,4 +1,5 @@
-// Answers that the owner hasn't read: to commands from this page, and answers that came while the page was closed.
+// Answers that the owner hasn't read yet: answers to commands from this page, and answers that came while the page was
+// closed.
 import { isOwnChat } from '../../../shared/own-chat.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { storeChoice, storedChoice, storedValue } from '../../shared/stored-choices.ts';

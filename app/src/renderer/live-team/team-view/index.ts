@@ -83,7 +83,8 @@ function wallTopPad() {
   const before = inner.style.paddingTop;
   if (before === pad) return;
   inner.style.paddingTop = pad;
-  // a button for the owner's own arrangement may make the toolbar higher: scroll along, so that no card jumps
+  // the toolbar grows when it gets a button for the owner's own arrangement: scroll by the same amount, so that no card
+  // moves on the screen
   if (before && TW.shape === 'free') main.scrollTop += Number.parseFloat(pad) - Number.parseFloat(before);
 }
 

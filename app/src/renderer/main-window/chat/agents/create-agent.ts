@@ -18,7 +18,10 @@ import { t } from './wizard/words.ts';
 
 export { words } from './wizard/words.ts';
 
-/** Opens the dialog. With `managerId`, the new agent reports to that manager. Resolves when the dialog has closed. */
+/**
+ * Opens the dialog that creates an agent. With `managerId`, the new agent reports to that manager. Resolves when the
+ * dialog has closed.
+ */
 export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
   if (isDialogOpen()) return;
   const { dialog, fields, actions, say, action, holds } = formDialog(

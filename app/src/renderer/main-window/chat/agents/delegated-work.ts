@@ -1,4 +1,5 @@
-// Work that an agent delegated, listed under it in the sidebar, and often refreshed while any is going on.
+// Work that an agent has delegated, listed below the agent in the sidebar. The list is refreshed often while any of
+// this work is going on.
 import { readsInOrder } from '../../../../shared/late-answers.ts';
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';

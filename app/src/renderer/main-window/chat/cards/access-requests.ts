@@ -36,7 +36,10 @@ const visit = stateOfVisit('conversation', () => ({
   shown: new Map<string, Shown>(),
   begin: readsInOrder(),
 }));
-/** Sign-ins begun in this window, by request id. Only after these, the agent gets the account without another click. */
+/**
+ * Sign-ins begun in this window, by request id. Only after such a sign-in does the agent get the account without
+ * another click of the owner.
+ */
 const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();
 let refreshTimer: number | undefined;
@@ -116,7 +119,10 @@ function firstOfEachNeed(requests: ActionRequestView[]) {
   return requests.filter((_request, at) => needs.indexOf(needs[at] ?? '') === at);
 }
 
-/** Identifies the decision on a request, so that a new card of the request knows if it is still being sent. */
+/**
+ * Identifies the decision on a request, so that a card that is drawn later can show that the decision is still being
+ * sent.
+ */
 const pressOn = ({ id }: ActionRequestView) => `access request ${id}`;
 
 /** The card that shows the request now: if the owner has left and reopened the conversation, the card is a new one. */

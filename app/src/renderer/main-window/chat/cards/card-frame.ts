@@ -90,8 +90,8 @@ export function noteCardsMove(card: HTMLElement) {
 }
 
 /**
- * Scrolls to the card and highlights it. The card gets the focus, not a button that could be pressed by mistake. Pass
- * false if the owner is doing something else by now, such as writing.
+ * Scrolls to the card and highlights it. With `takesFocus`, the card itself gets the focus, not a button that could be
+ * pressed by mistake. Pass false if the owner is doing something else by now, such as writing.
  */
 export function pointAt(card: HTMLElement, takesFocus: boolean) {
   card.scrollIntoView({ block: 'center' });

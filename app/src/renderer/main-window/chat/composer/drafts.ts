@@ -35,7 +35,10 @@ export function keepInBox(change: Partial<Draft>) {
   drafts.changed(boxDraft());
 }
 
-/** Returns a function that changes the present draft later, and returns whether that draft is still shown. */
+/**
+ * Returns a function that changes the draft that is shown now, even if another conversation is open by then. The
+ * function returns whether this draft is still shown.
+ */
 export function editLater(): (edit: (draft: Draft) => Partial<Draft>) => boolean {
   const draft = drafts.draftOf();
   return (edit) => {

@@ -236,7 +236,10 @@ export function makeTranscript(
     }
   }
 
-  /** The last message written up to `time`, a number, since the platform writes the same time in several ways. */
+  /**
+   * The last message written at `time` or earlier. Times are compared as numbers, since the platform writes the same
+   * time in several ways.
+   */
   const writtenBy = (time: number) =>
     list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 

@@ -1,5 +1,5 @@
-// Under the last reply: the result of its turn, and what could follow. The platform may write the result long after the
-// run has ended, or continue the work by itself, so the conversation is read again a few times.
+// Shows the result of the last turn and what could follow, below the last reply. The platform may write the result long
+// after the run has ended, or continue the work by itself, so the conversation is read again a few times.
 import type { NextStep, RunPlan } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';

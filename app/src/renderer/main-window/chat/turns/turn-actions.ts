@@ -169,7 +169,7 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
     tone: 'info',
     actionLabel: () => t('restore'),
     action: () => restore(view, done),
-    // a notice about the conversation beside the main one says its name, so it may show over any conversation
+    // a notice about the second conversation contains that conversation's name, so it may show over any conversation
     isHere: () =>
       businesses.selected === done.business && (!!name || place.conversationId === done.conversationId),
     ...instead,

@@ -1,4 +1,5 @@
-// The strip above the activity line: the output of the command that the agent waits for, else the web page it saw.
+// The strip above the activity line. It shows the output of the command that the agent waits for, else the web page
+// that the agent has opened.
 import { cut } from '../../../../shared/cut.ts';
 import type { PageViewed } from '../../../../shared/records/action.ts';
 import { $, button, el } from '../../../shared/element.ts';

@@ -106,7 +106,10 @@ function othersMark(when: 'since' | 'beside') {
 
 const nameIn = (path: string) => path.split(/[\\/]/).at(-1);
 
-/** Undoes an agent's changes to one file. True if the owner may have changed it too: then `force` is needed. */
+/**
+ * Undoes an agent's changes to one file. Returns true if nothing was undone because the owner may have changed the file
+ * too: with `force`, the changes are undone all the same.
+ */
 async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boolean> {
   const answer = await askOfPlace((agentId, conversationId) =>
     qv2.workUndo(agentId, conversationId, id, { force }),

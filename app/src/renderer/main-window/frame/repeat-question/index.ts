@@ -1,4 +1,5 @@
-// Asks before a request is repeated that may already be done. One dialog for all screens, panels and windows.
+// Asks the owner before the app repeats a request that may already have been carried out. All screens, panels and
+// windows use this one dialog.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';

@@ -91,7 +91,7 @@ export function startScreenPane() {
     fetchWebScreenWords(lookupLanguage());
     return import('../../../web-screens/host/index.ts');
   });
-  // ends the screens without a question: the owner has already agreed to leave the last business's unsaved work
+  // ends the former business's screens without a question: the owner was already asked about their unsaved work
   onPlace('business', () => void webScreens.useIfRequested((it) => it.endSleepingScreens()));
   // while the page is idle, loads the code shared by all web screens, which is larger than the code of any one screen
   loadAtIdle(webScreens, { isLong: true });

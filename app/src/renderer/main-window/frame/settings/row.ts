@@ -196,7 +196,7 @@ function addToggle<Value>(
   return (value) => control.show(isOn(value), { locked: locked?.(value) });
 }
 
-/** A text field, saved when the owner leaves it, also by Enter. Unfinished text is kept after a restart too. */
+/** A text field, saved when the owner leaves it or presses Enter. Unfinished text is kept after a restart too. */
 function addField<Value>(
   { row, slot, text: about }: SettingRow,
   name: WordKey,

@@ -7,7 +7,10 @@ const reset = listeners();
 /** For a pane that stores more than its size: adds a listener, called after the stored choices were deleted. */
 export const onLayoutReset = reset.add;
 
-/** Resets the layout. Open panes change at once. The live team may not be built yet: its stored choices are deleted. */
+/**
+ * Resets the layout. Open panes change at once. For the live team, whose page may not be built yet, only the stored
+ * choices are deleted.
+ */
 export function resetLayout() {
   forgetChoices('qv.team.');
   resetGrips();

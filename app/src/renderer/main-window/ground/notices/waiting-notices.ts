@@ -12,8 +12,8 @@ import { localWaiting, localWaitingTitle, onLocalWaiting } from './local-waiting
 
 const longestGoals = 200;
 /**
- * The notice about a new card waits for this time: a card is counted a moment before it is drawn and scrolled to, and
- * the notice would only flash.
+ * The notice about a new card appears only after this time. A card is counted a moment before it is drawn and scrolled
+ * to, so an earlier notice would appear and disappear at once.
  */
 const cardComesMs = 300;
 

@@ -46,8 +46,8 @@ export function layoutOverview({
 }
 
 /**
- * A line from the bottom of one card to the top of another. To the next level it is a curve, else it runs around to the
- * right, through the gaps, so that it doesn't seem to end at a card in between.
+ * A line from the bottom of one card to the top of another. A line to the next level is a curve. Any other line runs
+ * around to the right, through the gaps, so that it doesn't seem to end at a card in between.
  */
 export function linePath(from: Position, to: Position, cards: Position[]): string {
   const [startX, startY] = [from.x + from.width / 2, from.y + from.height];

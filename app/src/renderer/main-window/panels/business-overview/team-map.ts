@@ -141,7 +141,10 @@ export function teamMap(select: (id: string) => void) {
     );
   }
 
-  /** Scrolls the map, but not the page, to a card that the owner has chosen: the details take room from the map. */
+  /**
+   * Scrolls the map, but not the page, to the card that the owner has chosen: the map gets smaller when the details
+   * open, and may then hide the card.
+   */
   function reveal(id: string) {
     refit();
     const nearest = { block: 'nearest', inline: 'nearest', container: 'nearest' } as const;

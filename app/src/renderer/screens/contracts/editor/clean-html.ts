@@ -1,4 +1,5 @@
-// Reduces a text to the few tags and styles that an agreement may have. Every pasted or sent text passes here.
+// Reduces a text to the few tags and styles that an agreement may have. Pasted text is cleaned here, and so is the
+// whole text before it is sent.
 import { escapeHtml } from '../../../../shared/short-text.ts';
 
 const TAGS = new Set(

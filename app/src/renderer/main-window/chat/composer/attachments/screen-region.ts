@@ -62,7 +62,10 @@ async function askForPart(picture: HTMLImageElement): Promise<Rectangle | undefi
   return part;
 }
 
-/** The picture, on which the owner drags a frame. `selection` returns it in the page's pixels, not the picture's. */
+/**
+ * Shows the picture, on which the owner drags a frame. `selection` returns the frame in the page's pixels, not in the
+ * picture's.
+ */
 function selectionSheet(picture: HTMLImageElement) {
   const element = Object.assign(el('div'), { id: 'region-canvas', dir: 'ltr' });
   const frame = el('div', 'region-frame hidden');

@@ -105,7 +105,10 @@ export function holdQueueWhile(waits: () => boolean) {
   waitConditions.push(waits);
 }
 
-/** Whether a new message has to wait behind queued ones. Those held back or just being sent don't count. */
+/**
+ * Whether a new message has to wait behind queued ones. Queued messages that wait for the owner or are just being sent
+ * don't count.
+ */
 const isAhead = (place: DraftPlace) => readQueue(place).some(waitsForItsTurn);
 const isLeaving = ({ id = '' }: WaitingMessage) => leaving.has(id);
 const waitsForItsTurn = (one: WaitingMessage) => !one.held && !isLeaving(one);

@@ -1,4 +1,5 @@
-// The messages and credits that the open conversation has used, and its continuation in a new one from a summary.
+// Shows the messages and credits that the open conversation has used, and continues the conversation in a new one,
+// which begins with a summary.
 import { newest } from '../../../../../shared/late-answers.ts';
 import type { ConversationUsage } from '../../../../../shared/records/chat.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
