@@ -1,4 +1,5 @@
-// The header: whether the platform answers, how many agents work, the theme, and in a browser a link to the agents.
+// The header. It shows whether the platform answers and how many agents work, and has a button for the theme. In a
+// browser it also has a link back to the site's page of agents.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { storeChoice } from '../../shared/stored-choices.ts';

@@ -49,7 +49,10 @@ export const S = {
   passiveLive: new Map<NodeKey, Overlay>(),
   /** Maps each agent's id to the time when the agent was last seen at work. */
   recent: new Map<string, number>(),
-  /** The rank of each agent among its siblings when a command began to involve it, kept until the command ends. */
+  /**
+   * The rank that each agent had among its siblings when a command began to involve the agent. It is kept until the
+   * command ends.
+   */
   frozen: new Map<string, number>(),
   ephByKey: new Map<NodeKey, PassiveDelegation | MissionDelegation>(),
   passive: {

@@ -114,7 +114,10 @@ function tokenSub(): string {
   }
 }
 
-/** The business whose agents are shown. In the app the page's address names it, and the main process reads it there. */
+/**
+ * The business whose agents are shown. In the app, the page's address names the business, and the main process reads it
+ * there too.
+ */
 export function openBusiness(): string {
   if (businessFallback) return HOME;
   const account = tokenSub();

@@ -61,7 +61,10 @@ export function hasRoom(place: Point, { cards, taken, whole, size }: Omit<Surrou
 export const isInSight = (place: Point, card: Box, { area, size }: Pick<Surroundings, 'area' | 'size'>) =>
   !overlap(card, area) || isWithin(boxAt(place, size), area);
 
-/** A free place for a circle, in screen pixels from the card's centre: beside it, above or below, or farther. */
+/**
+ * A free place for a circle, in screen pixels from the card's centre. The place is beside the card if possible, else
+ * above or below it, else farther away.
+ */
 export function freePlace(card: Box, around: Surroundings): Point {
   const { cards, taken, area, whole, size, rtl } = around;
   const f = rtl ? -1 : 1;

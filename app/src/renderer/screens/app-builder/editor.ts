@@ -1,4 +1,5 @@
-// Edits one file of an app as text. The text area is reused: the browser takes seconds to lay out a megabyte.
+// Edits one file of an app as text. The text area is reused when the same file is opened again, because the browser
+// takes seconds to lay out a megabyte.
 import { earlierChangesNote } from '../../controls/earlier-changes-note.ts';
 import { mergeBeforeSave } from '../../controls/save-over.ts';
 import { loadingNote } from '../../controls/load-notes.ts';

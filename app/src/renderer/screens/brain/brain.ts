@@ -25,7 +25,10 @@ export interface Brain {
   /** Whether the owner is an administrator, who sees what questions cost. Known once a notebook was opened. */
   administrator: { is: boolean };
   openNotebook(notebook: NotebookLink): void;
-  /** Returns a function that says whether the same view is still open. Ask it before opening what was just created. */
+  /**
+   * Returns a function that says whether the same view is still open. Call that function before opening what was just
+   * created, as the owner may have gone elsewhere meanwhile.
+   */
   stillHere(): () => boolean;
   /** Updates the title if this notebook is open. */
   notebookRenamed(notebook: NotebookLink): void;

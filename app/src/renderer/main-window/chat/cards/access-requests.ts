@@ -174,7 +174,7 @@ async function dismiss(shown: Shown) {
   const decidedIn = visit();
   await decide(shown, own.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
   if (shown.view.stage !== 'ended') return;
-  // if the platform lists the request again, its card comes back; lists that were asked for before now are ignored
+  // if the platform lists the request again, its card comes back; lists that were requested before now are ignored
   decidedIn.shown.delete(id);
   decidedIn.begin()();
 }

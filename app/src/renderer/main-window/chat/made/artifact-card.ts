@@ -66,7 +66,10 @@ function preview(artifact: Artifact) {
   return box;
 }
 
-/** Shows the artifact's picture, or why it can't be loaded. Until then, and for a forbidden address, the icon stays. */
+/**
+ * Shows the artifact's picture, or why it can't be loaded. The icon stays until then, and for good if the address isn't
+ * allowed.
+ */
 async function showPicture(box: HTMLElement, { url, origin }: Artifact) {
   const sayWhyNot = (status: MediaResult['status']) => showInFrame(box, notShownNote(box, status));
   const picture = el('img');

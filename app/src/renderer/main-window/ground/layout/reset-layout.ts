@@ -8,8 +8,8 @@ const reset = listeners();
 export const onLayoutReset = reset.add;
 
 /**
- * Resets the layout. Open panes change at once. For the live team, whose page may not be built yet, only the stored
- * choices are deleted.
+ * Resets the layout. Open panes change at once. The chat column beside the live team may not be built yet, so its
+ * stored choices are deleted here.
  */
 export function resetLayout() {
   forgetChoices('qv.team.');

@@ -39,7 +39,10 @@ export function showStatus(tag: HTMLElement, status: EntryStatus) {
   localize(tag, () => t(word));
 }
 
-/** Shows or hides a card. Cards shown before are hidden by `aria-hidden` and CSS, which keeps their layout. */
+/**
+ * Shows or hides a card. A card that was shown before is hidden by `aria-hidden` and CSS, which keep its layout for the
+ * next time.
+ */
 export function showCard(card: Element, isShown: boolean) {
   if (isShown) card.removeAttribute('hidden');
   if (isShown === Boolean(card.ariaHidden)) card.ariaHidden = isShown ? null : 'true';

@@ -49,7 +49,10 @@ export function waitingRow(open: () => unknown) {
   return { element, show };
 }
 
-/** A row of buttons. When they are removed or disabled, it keeps the focus, so that Tab continues from there. */
+/**
+ * A row of buttons. If its buttons are removed or disabled, the row itself keeps the focus, so that Tab continues from
+ * there.
+ */
 export function controlRow(className = 'card-actions') {
   const element = el('div', className);
   element.tabIndex = -1;

@@ -33,7 +33,10 @@ interface WhatWaits {
   approvals: PendingApproval[];
   /** How many approvals the owner wants to see. */
   most: number;
-  /** Whether more approvals may wait: `next` are shown if the owner asks, `later` once the platform lists them. */
+  /**
+   * Set if more approvals may wait than are listed. `next`: they are shown if the owner asks for more. `later`: they
+   * are shown once the platform lists them.
+   */
   further?: 'next' | 'later';
   requests: WaitingRequest[];
   questions: WaitingQuestion[];

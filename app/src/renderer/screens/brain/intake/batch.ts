@@ -67,7 +67,10 @@ export async function confirmBatch(
 
 export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<UploadAnswer>) => Promise<void>;
 
-/** Uploads files one after the other, even if the owner leaves the screen. Closing the window meanwhile asks first. */
+/**
+ * Uploads files one after the other, even if the owner leaves the screen. If the owner closes the window meanwhile, the
+ * app asks first.
+ */
 export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
   const work: UnsavedWork = { name: ctx.title, outlivesScreens: true, kind: 'coming' };
   holdWork(work);

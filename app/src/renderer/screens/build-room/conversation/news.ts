@@ -21,7 +21,10 @@ const NEWS = new Set([
 
 const REOPEN_MS = 3000;
 
-/** Reads the conversation again at each news, until the owner leaves it or the platform refuses the stream. */
+/**
+ * Reads the conversation again whenever the stream reports a change, until the owner leaves the conversation or the
+ * platform refuses the stream.
+ */
 export async function followNews(core: Core, runs: RunFollower) {
   let after = '';
 

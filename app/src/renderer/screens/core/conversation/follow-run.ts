@@ -89,8 +89,8 @@ export function runFollower(parts: Parts, events: Events) {
   const { ctx, calls, thread, plans, team, approvals, voice, manager, conversation } = parts;
   const begin = ctx.newest();
   /**
-   * The `isWanted` function of the run that is followed for a request that the owner typed, by which this run is
-   * recognised. Undefined if there is none.
+   * The `isWanted` function of the run that is followed for a request that the owner typed: the run is recognised by
+   * this function. Undefined if no such run is followed.
    */
   let followed: (() => boolean) | undefined;
   /** Whether a newer request is being sent. If it is refused, the events of the followed request show again. */
@@ -142,7 +142,10 @@ export function runFollower(parts: Parts, events: Events) {
     const seen = new Set<string>();
     const streams = new Map<string, string>();
     let lastAgent = '';
-    /** Agent and task of all work that the log names: a task has two events (planned, started), but one log entry. */
+    /**
+     * The agent and the task of all work that the log already shows. A task has two events, "planned" and "started",
+     * but gets only one log entry.
+     */
     const takenOn = new Set<string>();
     let pause: Pause | undefined;
 
