@@ -43,8 +43,11 @@ export async function withinReach<File extends TwoVersions>(files: File[]) {
 }
 
 /** Whether the present version is the same as the saved one, or only has more text at its end. */
-export const hasOnlyGrown = async ({ present, saved }: TwoVersions) =>
-  (await sha256File(present, await sizeOf(saved))) === (await sha256File(saved));
+export async function hasOnlyGrown({ present, saved }: TwoVersions): Promise<boolean> {
+  const size = await sizeOf(saved);
+  if ((await sizeOf(present)) < size) return false;
+  return (await sha256File(present, size)) === (await sha256File(saved));
+}
 
 const sizeOf = (path: string) =>
   stat(path).then(

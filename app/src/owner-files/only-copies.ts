@@ -90,17 +90,18 @@ export async function withMovedLines<File extends TwoVersions>(
     } else if (!(await hasOnlyGrown(file))) texts.push(file);
   }
   const { near, beyond } = await withinReach(texts);
+  const isText = new Set(near);
   let shortest = SHORTEST;
   for (const file of [...near, ...(await withinReach(documents)).near]) {
     if (gone.size >= MOST_LINES) break;
     let lines = await linesGoneFrom(file, SHORTEST);
-    if (!lines.gone.length && near.includes(file)) {
+    if (!lines.gone.length && isText.has(file)) {
       lines = await linesGoneFrom(file, SHORTEST_IN_LISTS);
       if (lines.gone.length) shortest = SHORTEST_IN_LISTS;
     }
     // of databases and packed documents, only lines count that aren't there in another form either, since programs
     // rewrite many lines in these files
-    for (const line of near.includes(file) ? lines.gone : lines.moved) gone.add(line);
+    for (const line of isText.has(file) ? lines.gone : lines.moved) gone.add(line);
     for (const line of lines.moved) moved.add(line);
   }
   const measured = new Set([...gone].filter(isMeasured));
