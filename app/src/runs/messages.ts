@@ -118,7 +118,7 @@ export function forgetMessages() {
   if (store) for (const file of [store.file, store.earlier]) rmSync(file, { force: true });
 }
 
-/** Stores a message when the owner presses "Send", before anything else. Another try begins with the same `change`. */
+/** Stores a message as soon as the owner presses "Send". A further try keeps its `change`, so it isn't sent twice. */
 export function keepMessage(message: OwnMessage) {
   const { change = message.id, print = '', leftAt = 0, backAt } = known().get(message.id) ?? {};
   all.set(message.id, { ...message, change, print, leftAt, isAgain: backAt !== undefined });

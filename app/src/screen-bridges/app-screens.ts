@@ -75,7 +75,7 @@ export async function findRecord({ business, headers, until, ...at }: RecordAddr
 }
 
 /**
- * Finds the row with this id. The answer is a list, or contains lists. In a row without an `id`, any field may have it.
+ * Finds the row with this id. The answer is a list, or contains lists. In a row without `id`, any field may be the id.
  * Throws if the row is missing from a perhaps incomplete list: one page of several, or an answer with an error.
  */
 function rowIn(answer: unknown, id: string, limit: number): Fields | undefined {

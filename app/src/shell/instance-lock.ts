@@ -30,8 +30,8 @@ export async function claimInstance(
       server.once('error', () => resolve(false));
       server.listen(path, () => resolve(true));
     });
-  // of two launches at once, the first gets the arguments of the second: if the first is a start at login, which opens
-  // no window, it then opens one for the second
+  // if two launches begin at once, the second tries until the first gets its arguments: the first may be a start at
+  // login, which only opens a window when it is asked
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     if (await listen()) return () => void server.close();
     const found = madeAt(path);

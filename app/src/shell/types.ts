@@ -269,7 +269,7 @@ export interface ShellPage {
   reload(): void;
   /** Stops loading. `load` then resolves with "ERR_ABORTED". */
   stopLoading(): void;
-  /** Loads the empty page. If the present one is too busy, ends its process, which would outlive the window. */
+  /** Loads an empty page. If the present page is too busy, ends its process, which would outlive the window. */
   endScripts(): Promise<void>;
   /** Goes back or forward in the page's history. `entry` is one of the ids that the event "history" lists. */
   returnTo(entry: number): void;

@@ -2,7 +2,7 @@ import { qv2 } from './qv2.ts';
 
 let asked: ReturnType<typeof qv2.appInfo> | undefined;
 
-/** The last known info, for what never changes while the app runs, such as the version and the platform's address. */
+/** The info as last read. Use it only for what never changes while the app runs, such as the version. */
 export const appInfo = () => asked ?? readAppInfo();
 
 /** Reads the info again: the owner may have renamed this computer or ended its access. A failure isn't remembered. */

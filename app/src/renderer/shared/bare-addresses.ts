@@ -4,7 +4,7 @@
 const NO_PART = String.raw`\s<>"'\`\\\ufffc`;
 const ADDRESS = new RegExp(String.raw`(?<![\w/@.-])https?:\/\/[^${NO_PART}]+`, 'g');
 
-/** Pattern source for a link's address: up to the closing parenthesis, but including pairs within the address. */
+/** The pattern of an address in the parentheses of a markdown link. The address may contain pairs of parentheses. */
 export const ADDRESS_IN_BRACKETS = String.raw`https?:\/\/(?:[^()\s]|\((?:[^()\s]*\))?)+`;
 
 const OPENS = { ')': '(', ']': '[', '}': '{' } as const;

@@ -28,7 +28,7 @@ export function startOutdated(toastVanishingErrors: (read: () => void) => void) 
   // a window that is being minimised may get a focus event too
   window.addEventListener('focus', () => document.hidden || follow(true));
   document.addEventListener('visibilitychange', () => document.hidden && follow(false));
-  // also reports returns without a `focus` event: after minimising, or if another page in the window had the focus
+  // the page gets no `focus` event when a minimised window is restored, or when another page in the window is focused
   qv2.onKeyboard(follow);
 }
 

@@ -4,7 +4,7 @@ interface Signs {
   inWindow?: boolean;
   /** False if pressing something in this page doesn't count, since the page shows a dialog that can't be left. */
   inPage?: boolean;
-  /** If only a part of the page counts: this part. A text that a command writes there for the owner counts as well. */
+  /** Set if only presses in this part of the page count. Text that a command writes there for the owner counts too. */
   within?: HTMLElement;
 }
 

@@ -20,8 +20,8 @@ export const onPress = told.add;
 /**
  * Start it once per page. The second half of a double click does nothing on a button, link or tab: it would repeat the
  * action, or press a control that has just appeared under the pointer. On a switch or a field it counts only if the
- * first half hit the same control. A held key counts once. If a dialog opens while the owner is writing elsewhere, such
- * as the refusal of something earlier, the rest of the text doesn't answer it.
+ * first half hit the same control. A held key counts once. If a dialog opens by itself while the owner is writing, the
+ * keys of the rest of the text don't press its buttons.
  */
 export function startClickGuard() {
   const target = (event: Event) => event.target as Element;
@@ -35,12 +35,12 @@ export function startClickGuard() {
    */
   let unasked: { dialog: Element; seenAt: number } | undefined;
 
-  /** Whether the owner has pressed this key for the text that they are writing, and an unasked dialog gets it. */
+  /** Whether the owner has pressed this key for the text that they are writing, although an unasked dialog gets it. */
   function isMeantForText(event: KeyboardEvent): boolean {
     const { key = '', timeStamp } = event; // no key if a suggestion was chosen in a field
     if (key === 'Shift') return false;
     const field = target(event);
-    // a shortcut may open a dialog, which gets the keys after it; `held-keys.ts` presses those that came too early
+    // doesn't count shortcuts, which may open a dialog on purpose, nor keys that `held-keys.ts` presses in that dialog
     const isPlain = event.isTrusted && !event.ctrlKey && !event.metaKey && !event.altKey;
     const writes = isPlain && key.length === 1;
     const isUnseen = unasked?.dialog.contains(field) && timeStamp < unasked.seenAt;

@@ -1,2 +1,2 @@
-/** How much higher a small window is than its page. Measured by the widths, since the height may be changing. */
+/** How much higher a small window is than its page: as much as it is wider. Its height may be changing just now. */
 export const windowBorder = () => Math.max(0, outerWidth - innerWidth);

@@ -1,6 +1,6 @@
 import { searchable } from './searchable.ts';
 
-/** How well a name matches the search text; 0 is best. The text may also have been found in a description. */
+/** How well a name matches the search text: 0 is best, 4 if only other text of the row matches, such as its details. */
 function rankOf(name: string, query: string): number {
   const plain = searchable(name).trim();
   const steps = [

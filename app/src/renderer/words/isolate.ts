@@ -15,7 +15,10 @@ const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-
 const wouldTurn = (figure: string, language: string) =>
   languageOf(language)?.script === 'arabic' || (language === 'he' && /^[-+~]|\p{Nd}\s/u.test(figure));
 
-/** The text for a placeholder. Keeps figures in order, and drops a full stop if `next`, what follows, has one. */
+/**
+ * The text that replaces a placeholder. Keeps figures in order in right-to-left text. If `next`, the text after the
+ * placeholder, begins with a full stop, the value loses its own.
+ */
 export function asFilled(value: unknown, language: string, next = ''): string {
   const text = typeof value === 'number' && value >= 1000 ? value.toLocaleString(language) : String(value);
   if (FIGURE.test(text) && wouldTurn(text, language)) return isolate(text);

@@ -10,7 +10,7 @@ const ROLE_AREAS = new Map<string, WordKey>([
   ['support', 'role_support'],
 ]);
 
-/** A role as the window shows it: the platform's own as an area of work, one that the owner has typed as written. */
+/** The text for an agent's role: an area of work for the platform's roles, else the role as the owner has typed it. */
 export function roleLabel(role: string | null | undefined): string {
   const written = role?.trim() ?? '';
   const key = ROLE_AREAS.get(written.toLowerCase());

@@ -28,7 +28,7 @@ import { asks, tells, type OrUnsupported } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
 type Hits = OrUnsupported<{ hits?: ConversationSearchHit[] }>;
-/** Nobody checks the layout here: the platform stores any layout, and `sidebar-layout.ts` checks it when reading. */
+/** Any layout may be sent: the platform stores it unchecked, and `sidebar-layout.ts` checks it when reading. */
 type SavedLayout = { layout?: Record<string, unknown> };
 
 export const requests = {

@@ -133,7 +133,7 @@ export interface Budgets {
 export interface Trigger {
   id: string;
   name?: string;
-  /** What sets it off: `webhook` for a request from another system, `watch` for a regular check, or another value. */
+  /** What starts the trigger: `webhook` for another system's request, `watch` for a regular check, or another value. */
   trigger_type?: string;
   status?: string;
   instructions?: string;

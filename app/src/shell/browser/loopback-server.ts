@@ -19,7 +19,7 @@ export interface LoopbackServer {
   close(): void;
 }
 
-/** An empty page of every origin, served even without a cookie. A view that starts there is in the origin's process. */
+/** The path of an empty page on every origin. It needs no cookie. A view starts there to get the origin's process. */
 export const emptyPagePath = '/.empty';
 
 export function startLoopbackServer(): LoopbackServer {

@@ -128,7 +128,7 @@ export function launchBrowser(program: string, args: string[], env: NodeJS.Proce
   const child = spawn(program, ['--remote-debugging-pipe', ...args], {
     stdio: ['ignore', 'ignore', process.env['QV_BROWSER_LOG'] ? 'inherit' : 'ignore', 'pipe', 'pipe'],
     env,
-    // the browser's own process group: Ctrl+C in the terminal must not end the browser before pages have saved
+    // gives the browser its own process group: Ctrl+C in the terminal must not end it before pages have saved
     detached: process.platform !== 'win32',
   });
   return connect(child);

@@ -36,7 +36,7 @@ export async function keepSelection<Result>(
   return (await keeperOf(display)).during(browserWindow, act);
 }
 
-/** Brings back what was selected elsewhere whenever something is selected in this window, until `isOver` aborts. */
+/** Whenever something is selected in this window, restores the owner's selected text, until `isOver` is aborted. */
 export async function keepSelectionOut(display: Display, window: number, isOver: AbortSignal) {
   (await keeperOf(display)).watch(window, isOver);
 }

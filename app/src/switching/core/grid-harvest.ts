@@ -21,7 +21,7 @@ import type { ContentFrame } from './content-frame.ts';
 import type { Settling } from './settling.ts';
 import { hashString, sameOrigin } from './url-identity.ts';
 
-/** Each list of a page gets the full time, but all of them together get at most this many times as much. */
+/** All lists of a page together may take this many times as long as the time limit of a single list. */
 const MOST_LONG_LISTS = 4;
 
 export type GridHarvest = ReturnType<typeof makeGridHarvest>;

@@ -62,7 +62,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
     noteBelow: (added: number) => void (drySteps = added ? 0 : drySteps + 1),
 
-    /** Whether the columns of `next` can be joined to `first`'s: its rows have ids, and both count columns alike. */
+    /** Whether the columns of `next` can be added to `first`: its rows need ids, and its columns the same numbering. */
     fitsBeside(next: FoundGrid | null, first: FoundGrid): next is FoundGrid {
       const refusal = joinRefusal(next, first);
       if (refusal) deep.horizontal_stopped_because = refusal;
@@ -86,7 +86,8 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
 
     /**
-     * Begins to turn the list's pages. Returns why not, or "". `isKnown`: all its rows were read at another address.
+     * Call this before turning the list's pages. Returns why they may not be turned, or "". `isKnown`: all rows of the
+     * list were already read at another address.
      */
     beginPages(isSealed: boolean, isKnown: boolean) {
       const refusal = isKnown

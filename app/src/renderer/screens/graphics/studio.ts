@@ -150,7 +150,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
       told.image_limit === null ? undefined : { limit, remaining: Math.max(0, Number(left) || 0) };
   }
 
-  /** The sentence for a failed call. Also notes which credits or subscription are missing, and what is left. */
+  /** The sentence for a failed call. Also notes what must be bought, and how many credits and free images are left. */
   function failureWords(failure: unknown, fallback: string): string {
     const { status: code, data, code: reason, detail } = refusalOf(failure);
     takeUsage(data);

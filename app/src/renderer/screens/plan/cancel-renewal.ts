@@ -66,7 +66,7 @@ export function cancelRenewal(ctx: ScreenContext, onCanceled: (hasEnded: boolean
   return { node, line, follow };
 }
 
-/** Joins two sentences. Some languages put no space between them, and a translation may lack the place for the date. */
+/** Joins two sentences. Some languages put no space between them, and a translation may lack "{date}". */
 export function withUntil(done: string, until: string, date: string): string {
   const filled = until.includes('{date}') ? until.replace('{date}', date) : `${until} ${date}.`;
   return `${done}${done.endsWith('。') ? '' : ' '}${filled}`;

@@ -123,7 +123,7 @@ export function videoRoutes(ctx: MakingContext) {
             heygen_speed: choices.speed,
             heygen_caption: choices.hasCaptions,
           };
-      // the answer doesn't say what the video is made from, so this is added until the platform lists the job
+      // the answer lacks what the video is made from, so these fields are added to it until the platform lists the job
       const sent = {
         ref_urls: image_urls,
         audio_urls,

@@ -228,7 +228,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
   if (waiting) void take(waiting);
   void opened.closed.then(() => {
     stopHearing();
-    // without a file, `keepSample` drops the kept recording; one that is being sent stays, since it may be refused
+    // closing the dialog deletes the recording, unless it is being sent: the platform may refuse it
     if (!ctx.host.signal.aborted && !isCreating()) keepSample(ctx.host);
     leave();
   });

@@ -214,7 +214,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     else if (recording) recording.stop();
     else if (manager()) {
       const hasWaited = ownerWaits();
-      // nobody can write during a recording, so it doesn't begin if the owner has turned to something else meanwhile
+      // the owner can't write during a recording, so none begins if they have turned to something else meanwhile
       await starting(() => startLive(() => (hasWaited() ? starting(startRecording) : backToIdle())));
     }
   };

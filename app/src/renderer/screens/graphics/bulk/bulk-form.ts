@@ -1,4 +1,4 @@
-// The form for many images at once. Its language, placement and mood are also those of the studio's main form.
+// The form for many images at once. It shares its language, placement and mood with the studio's main form.
 import {
   button,
   clampCount,

@@ -168,7 +168,7 @@ export interface CapabilityRow {
   params?: Record<string, string | number>;
 }
 
-/** What all plans offer, on this plan's terms. `lead` is shown before the group's other rows, `tail` after them. */
+/** The features that all plans have, on the terms of `plan`. `lead` comes before the other rows, `tail` after them. */
 export function capabilityRows(
   group: Group,
   plan: PlanRecord,

@@ -14,7 +14,7 @@ const QUIET_TICKS = 10;
 const SIGN_IN_MS = 15 * 60_000;
 const CHECKOUT_MS = 10 * 60_000;
 const BURST = { reads: 5, ms: 1800 };
-/** Within this time, a focused window doesn't mean that the owner is back: the browser may still be opening. */
+/** Until this long after opening the browser, a focused window doesn't mean that the owner has come back from it. */
 const REAL_RETURN_MS = 1500;
 
 interface SignIn {

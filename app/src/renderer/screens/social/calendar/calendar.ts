@@ -67,7 +67,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let refusal = { text: '', at: 0 };
   /** The post that gets the focus once it is drawn, unless the owner has focused something else by then. */
   let wantedFocus = '';
-  /** Whether to scroll to that post: the keyboard may have moved it out of sight, the mouse drops it in view. */
+  /** Whether that post is also scrolled into view: a move by keyboard, unlike one by mouse, may end out of sight. */
   let isScrolledTo = false;
 
   const posts = postsLoad(ctx, hub, () => {

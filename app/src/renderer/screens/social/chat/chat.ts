@@ -146,7 +146,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const received = await hub.calls.messages(business, item, after);
       if (!isWanted()) return;
       if (isUnread) say('');
-      // `received`, not `messages`: that list may hold a message just sent, while older ones haven't been received yet
+      // not the latest of `messages`, which may be one just sent: answers from before it may not have been received yet
       const latest = latestUpdate(received);
       if (latest > after) after = latest;
       if (recorded === undefined) recorded = countRecorded(received);

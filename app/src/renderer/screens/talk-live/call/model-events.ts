@@ -29,8 +29,8 @@ export function modelEvents(
   const names = new Map<string, string>();
   let isResponding = false;
   /**
-   * True if the model was asked to speak and hasn't begun. A second request now would be refused, and its result never
-   * told.
+   * True if the model was asked to speak and hasn't begun. Asking again now would fail, and the owner would never hear
+   * the tool's result.
    */
   let isAsked = false;
   /** Whether the model has said the latest result of a tool, and what to call when the owner replies to that. */

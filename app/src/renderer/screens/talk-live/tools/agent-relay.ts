@@ -128,7 +128,7 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
   }
 
   async function decideByVoice(choice: 'yes' | 'no' | 'unclear', answer: Answer) {
-    // if the owner decides by click, a yes from the model never counts: an agent's reply may have misled the model
+    // if the owner has chosen to decide by click, the model can't decide: an agent's reply may have misled it
     if (choices.decidesBy() === 'click') return answer(toolResults.onlyByClick);
     if (choice === 'unclear') return answer(toolResults.decisionFailed(decisionFailures.unclear));
     const own = current;

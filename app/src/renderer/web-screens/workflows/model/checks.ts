@@ -111,8 +111,8 @@ function messageProblem({ type, data }: JourneyNode, label: string, { tx, say, t
 }
 
 /**
- * Connections that are never taken: all that leave an end step; those without a share, if others have one; those
- * without a condition, except the first; and a timeout, if the wait has no limit.
+ * Connections that are never taken: all that leave an end step; those without a share of the contacts, if others have
+ * one; those without a condition, except the first; and a timeout, if the wait has no limit.
  */
 function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEdge[] {
   const kind = normalizeNodeType(type);

@@ -40,9 +40,9 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     /** The brief's words when a slideshow was last made or loaded. */
     base: wordsOf(newBrief()),
     madeOf: [] as Photo[],
-    /** The brief that was last saved with a slideshow, as `writtenIn` returns it. Replacing it loses nothing. */
+    /** The last brief saved with a slideshow, as `writtenIn` returns it. If the form still has it, all is saved. */
     kept: writtenIn(newBrief()),
-    /** The shown slideshow. One with only texts can get pictures here, but not once it is opened from the history. */
+    /** The shown slideshow. If it has only texts, pictures can be added, but not after opening it from the history. */
     show: undefined as Slideshow | undefined,
   });
   const state = {

@@ -10,6 +10,6 @@ export const { t } = words;
 /** A key of these texts. Keys that are built from an id, as in `vocabulary.ts`, are cast to this type. */
 export type WordKeyOf = keyof typeof english;
 
-/** The sentence for a failed call that costs credits. A call without an answer may have been carried out. */
+/** The sentence for a failed call that costs credits. If no answer came, says that the call may have succeeded. */
 export const failureWords = (failure: unknown): string =>
   isUnanswered(failure) ? t('cr_gr_ss_unknown_outcome') : detailText(failure) || errorText(failure);

@@ -60,8 +60,8 @@ export function draftOf(
 export type Fields = Record<string, unknown>;
 
 /**
- * The draft as the fields that `openCopy` stores, without the id, under which they are stored. Each setting is a
- * separate field, so that two people can change different settings.
+ * The draft as the fields that `openCopy` stores. The draft's id is missing, since it is the key of the stored fields.
+ * Each setting is a separate field, so that two people can change different settings.
  */
 export function fieldsOf({ id: _, notes, configuration, publish, ...draft }: Draft): Fields {
   const { fixed, choices, reference_blocks, ...made } = configuration;

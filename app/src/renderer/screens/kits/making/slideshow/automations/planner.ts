@@ -108,7 +108,7 @@ export function openPlanner(ctx: MakingContext) {
     Object.assign(state, { message, isTrouble });
     paint();
   }
-  /** The platform's own words for a failure, if any. Without an answer, a change may have been carried out. */
+  /** The platform's own words for a failure, if any. If no answer came, says that the change may have been made. */
   const reasonOf = (failure: unknown, isChange = true) =>
     detailText(failure) ||
     asText(refusalOf(failure).data.error) ||

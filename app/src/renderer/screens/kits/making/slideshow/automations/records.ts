@@ -52,7 +52,7 @@ export function readReadiness(answer: unknown): Readiness {
 
 /**
  * The hours in which nothing is published; the platform's "sleep mode". `form-view.ts` edits them, `saved-view.ts` sums
- * them up, and `Run.quiet` has what they did to a run.
+ * them up, and `Run.quiet` tells what became of a run in them.
  */
 export interface QuietHours {
   enabled: boolean;
