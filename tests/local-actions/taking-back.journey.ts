@@ -61,7 +61,7 @@ test('undo asks before it removes a task that an agent has moved out of a list w
   fillFolder(folder, { 'tasks.txt': 'Order rolls\n' });
   await expect.poll(rows).toHaveLength(2);
   const { id } = (await rows())[1]!;
-  expect(await app.qv2.activityUndo(id)).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await app.qv2.activityUndo(id)).toEqual({ ok: false, reason: 'needed' });
   expect(await app.qv2.activityUndo(id, { force: true })).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ 'tasks.txt': 'Order rolls\n', 'done.txt': '' });
 });

@@ -465,7 +465,7 @@ test('undo asks before it leads a machine back to its old disk if the owner has 
     fillFolder(folder, { 'mill.conf': 'disk=new.img', 'new.img': 'converted' });
   });
   fillFolder(folder, { 'new.img': 'used' });
-  expect(await undo(talk, at('mill.conf'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('mill.conf'))).toEqual({ ok: false, reason: 'needed' });
 });
 
 test('undo asks before it takes back a name by which the owner’s own link or document has called the file since', async () => {
@@ -478,7 +478,7 @@ test('undo asks before it takes back a name by which the owner’s own link or d
   });
   fillFolder(folder, { next: { link: 'gear.gcode' }, 'orders.md': 'Print plate.gcode' });
   for (const name of ['gear', 'plate'])
-    expect(await undo(talk, at(`${name}.gcode`))).toEqual({ ok: false, reason: 'changed_beside' });
+    expect(await undo(talk, at(`${name}.gcode`))).toEqual({ ok: false, reason: 'needed' });
   expect(await undo(talk, at('ring.gcode'))).toMatchObject({ ok: true });
 });
 

@@ -230,7 +230,7 @@ test('what an agent has made of a film too large to save is asked about', async 
     'old.zip maybe',
   ]);
   for (const name of ['old.zip', 'all takes.mp4'])
-    expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'changed_beside' });
+    expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'needed' });
   expect(await undo(talk, at('films.txt'))).toMatchObject({ ok: true });
 });
 
@@ -620,7 +620,7 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   expect(plan.filter(({ yours }) => !yours)).toEqual([]);
   // undoing "2" would delete the only copy of the letter to the shop, and undoing "1" that of the letter to the bank
   for (const letter of ['2', '1'])
-    expect(await undo(talk, at(letter))).toEqual({ ok: false, reason: 'changed_beside' });
+    expect(await undo(talk, at(letter))).toEqual({ ok: false, reason: 'needed' });
   rmSync(at('3'));
   for (const letter of ['1', '2', '3']) expect(await undo(talk, at(letter))).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ 1: 'mill', 2: 'bank', 3: 'shop' });
@@ -644,7 +644,7 @@ test('letters that an agent has fetched are asked about, but not those that it h
   const asked = async () =>
     (await planOf(await newest())).flatMap(({ rel, yours }) => (yours ? `${rel} ${yours}` : []));
   expect(await asked()).toEqual(['Bills maybe', 'inbox/2 maybe', 'Old bills maybe']);
-  expect(await undo(talk, at('Bills'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('Bills'))).toEqual({ ok: false, reason: 'needed' });
   expect(await undo(talk, at('Old'))).toMatchObject({ ok: true });
   await restore(await newest());
   expect(await asked()).toEqual([]);
@@ -698,7 +698,7 @@ test('pictures and documents keep the names that an agent gave them if the owner
     'remove rolls.jpg undefined',
   ]);
   for (const name of ['our oven.jpg', '2026/mill.jpg'])
-    expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'changed_beside' });
+    expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'needed' });
   expect(await undo(talk, at('rolls.jpg'))).toMatchObject({ ok: true });
 });
 
@@ -745,7 +745,7 @@ test('modules, settings and notes stay where an agent has put them if the ownerâ
     'src/pump.c maybe',
     'texts/plan.md undefined',
   ]);
-  expect(await undo(talk, at('lights/1.yaml'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('lights/1.yaml'))).toEqual({ ok: false, reason: 'needed' });
   expect(await undo(talk, at('plan.md'))).toMatchObject({ ok: true });
   expect(await undo(talk, at('texts/plan.md'))).toMatchObject({ ok: true });
 });
@@ -849,7 +849,7 @@ test('in a folder that an agent has moved, pictures and chapters stay beside the
       (name) => `recreate trip/${name} undefined`,
     ),
   ]);
-  const needed = { ok: false, reason: 'changed_beside' };
+  const needed = { ok: false, reason: 'needed' };
   for (const name of ['map.png', 'rome.tex'])
     expect(await undo(talk, at(`2026/trip/${name}`))).toEqual(needed);
   expect(await undo(talk, at('2026/trip/bill.pdf'))).toMatchObject({ ok: true });
@@ -1154,7 +1154,7 @@ test('letters that an agent has moved to the archive stay there if new ones have
     'inbox yes',
     'page undefined',
   ]);
-  expect(await undo(talk, at('archive'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('archive'))).toEqual({ ok: false, reason: 'needed' });
   expect(await undo(talk, at('page'))).toMatchObject({ ok: true });
 });
 

@@ -92,7 +92,7 @@ async function undoInTurn(whose: Whose, id: string, force: boolean): Promise<Und
   if (isTaken && !force) return refusal('changed_since');
   if (isTaken || (await isUsedAgain(file, whose))) return undoBeside(file, whose);
   const former = await formerOf(file, whose);
-  if (!force && (await isNeeded(file, whose, former))) return { ok: false, reason: 'changed_beside' };
+  if (!force && (await isNeeded(file, whose, former))) return { ok: false, reason: 'needed' };
   const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
   const answer = await undoing.catch((failure: unknown): Undone => {
     if (failure instanceof ChangedSince) return refusal('changed_since');
@@ -112,7 +112,7 @@ export async function undoRow(id: string, { force = false } = {}): Promise<WorkU
   const { owner_id = '', agent_id = '', conversation_id = '', saved_path } = row ?? {};
   const whose = { owner: owner_id, agent: agent_id, conversation: conversation_id };
   const file = saved_path && !force ? await changedFile(whose, saved_path) : undefined;
-  if (file && (await isNeeded(file, whose))) return { ok: false, reason: 'changed_beside' };
+  if (file && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
   return log.undo(id, { force });
 }
 
@@ -390,7 +390,8 @@ async function undoFromPoint(place: string, { id, isWanted }: PartOfPoint, force
   if (!preview.ok) return refusal('backup_gone');
   const owners = preview.files.filter(({ rel, yours }) => yours && isWanted(rel));
   if (owners.some(({ yours }) => yours === 'yes') && !force) return refusal('changed_since');
-  if (owners.length && !force) return { ok: false, reason: 'changed_beside' };
+  if (owners.length && !force)
+    return { ok: false, reason: owners.every((file) => file.isNeeded) ? 'needed' : 'changed_beside' };
   const files = preview.files.map((file) => (isWanted(file.rel) ? file : { ...file, keep: true as const }));
   const result = await points.restore(id, files);
   if ('reason' in result) {

@@ -83,8 +83,11 @@ interface CanBeTakenBack {
 export type WorkUndone =
   | (UndoAnswer & CanBeTakenBack)
   | ({ ok: true; saved_path: string; discarded?: Discarded; open_anew?: InUse } & CanBeTakenBack)
-  /** the owner may have changed the file while an agent's program was running */
-  | { ok: false; reason: 'changed_beside'; detail?: undefined };
+  /**
+   * "changed_beside": the owner may have changed the file while an agent's program was running. "needed": something may be
+   * lost with the agent's version, or another file may use it.
+   */
+  | { ok: false; reason: 'changed_beside' | 'needed'; detail?: undefined };
 
 /** The differences between a private copy and its folder. All paths are relative, with "/". */
 export interface CopyComparison {

@@ -24,6 +24,7 @@ export type FileRow = ReturnType<typeof fileRow>;
 const questions = new Map<string, WordKey>([
   ['changed_since', 'activity_undo_changed'],
   ['changed_beside', 'work_undo_doubtful'],
+  ['needed', 'work_undo_needed'],
 ]);
 const refusals = new Map<string, WordKey>([
   ['backup_gone', 'work_no_before'],

@@ -111,6 +111,7 @@ function undoButton(id: string, warn: (warning?: WordKey) => void, onUndone: () 
       forced.arm();
     };
     if (reason === 'changed_beside') return ask('work_undo_doubtful');
+    if (reason === 'needed') return ask('work_undo_needed');
     if (reason === 'changed_since' && !force) return ask('activity_undo_changed');
     if (reason === 'io_error') return sayWhy(control, () => friendlyError(detail, 'err_file_unusable'));
     if (reason === 'disk_away') return sayWhy(control, () => t('restore_refused_disk_away'));
