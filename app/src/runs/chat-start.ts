@@ -116,7 +116,7 @@ export async function sentMessage(id: string): Promise<SentMessage> {
   return { arrived: answer !== undefined && answer.steered !== false, ...begunBy(answer ?? {}) };
 }
 
-/** Moves the folder to the new conversation. Never throws: the owner would send the accepted message again. */
+/** Gives the chosen folder to the new conversation. Never throws, since the message itself was already accepted. */
 async function handPlaceOver({ adopt }: WorkPlaces, whose: Whose, begun: string) {
   try {
     await adopt(whose, begun);

@@ -139,7 +139,7 @@ export const isKept = (id: string) => known().has(id);
 export const messagesOf = (writtenIn: OwnMessage['writtenIn']): OwnMessage[] =>
   [...known().values()].filter((one) => one.writtenIn === writtenIn && !one.backAt);
 
-/** Forgets a message once the page knows its result. If it wasn't accepted, the facts to recognise another try stay. */
+/** Forgets a message once the page has its result. If it wasn't accepted, keeps what identifies a further try. */
 export function messageIsBack(id: string) {
   const one = known().get(id);
   if (!one) return;

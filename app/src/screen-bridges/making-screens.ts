@@ -88,7 +88,7 @@ export async function saveMadeFile(path: string, filename: string, body: unknown
 
 /**
  * Downloads files from their full addresses and saves them. The owner chooses a place for one file, or a folder for
- * several, where existing ones aren't replaced. Null if the owner cancelled.
+ * several, in which no existing file is replaced. Null if the owner cancelled.
  */
 export async function saveMadeFiles(files: MadeFile[]): Promise<SavedFiles | null> {
   if (!files.every(({ address }) => isWebAddress(address))) throw refusal('not a web address', 400);

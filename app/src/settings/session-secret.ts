@@ -15,7 +15,7 @@ let memorySecret = '';
 let storageMode: SecretStorageMode = 'none';
 let platform: (() => string) | undefined;
 
-/** Prepares the secret's storage. A stored one is only used for the platform that issued it (`currentPlatform`). */
+/** Prepares the secret's storage. A stored secret is only used for the platform that issued it (`currentPlatform`). */
 export function openSessionSecret(
   profileFolder: string,
   secretStorage: SecretStorage,

@@ -24,7 +24,7 @@ export function ownerFolder(name: Exclude<Folder, 'profile' | 'assets'>): string
   return (process.platform === 'linux' && translatedFolder(xdgNames[name])) || join(homedir(), usual);
 }
 
-/** The path of a folder such as "Documents". On Linux a settings file lists their names in the owner's language. */
+/** The path of a folder such as "Documents". On Linux, a settings file has these paths in the owner's language. */
 function translatedFolder(xdgName: string): string | undefined {
   try {
     const line = new RegExp(`^XDG_${xdgName}_DIR="(.+)"`, 'm').exec(

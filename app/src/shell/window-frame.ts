@@ -13,8 +13,8 @@ export interface WindowFrame {
   setParent(id: number): void;
   setSmallestSize(width: number, height: number): Promise<void>;
   /**
-   * Hides a new window and removes its states, such as "maximised". A panel will appear above all others, without a
-   * taskbar button.
+   * Hides a new window and removes its states, such as "maximised". A panel will appear above all other
+   * windows, without a taskbar button.
    */
   hideAfresh(options: { isPanel: boolean }): Promise<void>;
   hide(): Promise<void>;

@@ -11,7 +11,7 @@ const outdated = listeners<boolean>();
 
 /** The listener gets true if the owner has just come back, perhaps from a payment. Returns a function to remove it. */
 export const onOutdated = outdated.add;
-/** Tells views to read again: after a new sign-in, or when a closed view has changed what another may have read. */
+/** Tells views to read again: after a new sign-in, or when a closed view has changed data that other views may show. */
 export const readOutdated = () => outdated.tell(false);
 
 /** Makes views read again when their records may be outdated. Call it once per window. */

@@ -3,7 +3,7 @@ import { startClickGuard } from './presses.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-/** A page with a text box and a dialog's button. `press` returns whether the key reaches the focused one. */
+/** A page with a text box and a dialog's button. `press` returns whether a key reaches the focused element. */
 function page() {
   const heard: Record<string, (event: unknown) => void> = {};
   vi.stubGlobal('window', {

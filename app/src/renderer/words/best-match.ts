@@ -14,7 +14,7 @@ function rankOf(name: string, query: string): number {
 
 /**
  * Puts the group with the best match first, and the best matches first in each group, since Enter opens the first row.
- * Equal ones stay in their order. Without a search text, nothing moves.
+ * Equally good matches keep their order. Without a search text, nothing moves.
  */
 export function bestMatchFirst<Row, Group extends object>(
   groups: readonly (Group & { rows: readonly Row[] })[],

@@ -167,7 +167,7 @@ export interface PolicyRequest {
    * They get a restore point first. No rule depends on them.
    */
   works_in?: readonly string[];
-  /** The folders of another AI program's job that the agent has named. The owner or this app has chosen all others. */
+  /** The folders of another AI program's job that the agent has named. The owner or the app chose its other folders. */
   chosen?: readonly string[];
   session_mode?: 'browser' | 'computer';
 }

@@ -212,8 +212,8 @@ function prepareDesktopFiles(userData: string): NodeJS.ProcessEnv {
   writeFileSync(join(folder, 'gtk-3.0', 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
   const programs = join(folder, 'programs');
   mkdirSync(programs, { recursive: true });
-  // the browser gets empty scripts in place of these installers, which take seconds, and write into the home folder in
-  // spite of the variables returned below
+  // the browser runs these programs to add itself to the desktop's menus. Empty scripts replace them, since they take
+  // seconds, and write into the home folder in spite of the variables returned below.
   const installers = ['xdg-desktop-menu', 'xdg-icon-resource', 'xdg-mime'];
   // these programs are replaced too, since any site could start the owner's mail program by them
   const openers = ['xdg-email', 'xdg-open'];

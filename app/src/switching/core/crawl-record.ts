@@ -171,8 +171,8 @@ export interface CrawlRecord {
    */
   ledFrom?: Record<string, string[][]>;
   /**
-   * Maps each kind of page to hashes of the columns and fields that were seen, and to how many pages showed only known
-   * ones.
+   * Maps each kind of page to hashes of the columns and fields that were seen, and to how many pages showed no new
+   * columns or fields.
    */
   alike?: Record<string, { looks: string[]; times: number }>;
   /** How long the capture has run in milliseconds, without pauses. */

@@ -9,8 +9,8 @@ import { hashString, normalizeUrl } from './url-identity.ts';
  */
 const ENOUGH_SAME = 3;
 /**
- * If this many pages of a folder have the same columns and fields, and few have others, the last words of its addresses
- * count as names of records too, such as the code in /notes/VPYdIA.
+ * If this many pages of a folder have the same columns and fields, and only few pages differ, the last words of the
+ * folder's addresses count as names of records too, such as the code in /notes/VPYdIA.
  */
 const ENOUGH_ALIKE = 8;
 const MOST_OTHERS = 0.2;

@@ -18,6 +18,6 @@ export function errorText(failure: unknown, fallback?: Fallback): string {
   return fallback && namesNoReason ? fallback : general;
 }
 
-/** The sentence for a failure whose own text may quote a secret: `told`, or the usual one if the outcome is unknown. */
+/** The sentence for a failure whose own text may quote a secret: `told`, or a general one if the outcome is unknown. */
 export const textWithoutSecret = (failure: unknown, told: string) =>
   isUnsure(failure) ? errorText(failure) : told;

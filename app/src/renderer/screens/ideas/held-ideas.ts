@@ -65,7 +65,8 @@ export function heldIdeas(
   }
 
   /**
-   * Loads a filter's first page. If that fails, an unchanged filter keeps its ideas; a new one has only generated ones.
+   * Loads a filter's first page. If that fails, an unchanged filter keeps its ideas; a new filter shows only the
+   * generated ideas.
    */
   function start(filter: Category | undefined) {
     if (filter !== state.filter) {

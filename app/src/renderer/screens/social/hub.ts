@@ -239,7 +239,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
       const first = connected().find(({ platform }) => platform === network);
       return first && !first.isLost ? first.id : '';
     },
-    /** Without an account, a post would go out on any. So the owner must choose one, unless none of the network works. */
+    /** Without an account, a post would go out on any. So the owner must choose one, if any of the network works. */
     isAccountChosen: (network: string, account: string) =>
       !!account || connected().every(({ platform, isLost }) => platform !== network || isLost),
     accountOf: ({ account, platform }: Pick<Slot, 'account' | 'platform'>) =>

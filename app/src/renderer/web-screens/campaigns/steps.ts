@@ -102,7 +102,7 @@ export function whatIsMissing(
   return isCounted ? undefined : { problem: say('Wait for the audience check before saving.') };
 }
 
-/** The problem with the times of a campaign that is sent gradually: one is missing, or the end is too early. */
+/** The problem with the times of a campaign that is sent gradually: a time is missing, or the end is too early. */
 function pacingProblem(form: CampaignForm, { say }: Pick<Speech, 'say'>): string | undefined {
   const { send_strategy, spread_hours, send_window_start_at, send_window_end_at } = form;
   if (!['spread', 'window'].includes(send_strategy)) return undefined;

@@ -108,7 +108,7 @@ export function useOneAction(
     setNotice('');
     setError('');
   }
-  /** Whether the view that began the action has gone. Don't navigate then: the owner may be busy elsewhere. */
+  /** Whether the view that began the action has gone. Don't navigate then: the owner may be doing something else. */
   const isViewGone = () => isGone.current;
   const shown = { running, busy: !!running, notice, setNotice, error, setError };
   return { ...shown, forget, run, stop, isStopping, isViewGone };

@@ -1,4 +1,4 @@
-// Sorts the rows of a table. Empty values come last in both directions, and equal ones keep their order.
+// Sorts the rows of a table. Empty values come last in both directions, and rows with equal values keep their order.
 
 export interface TableSort {
   /** The id of a column. */

@@ -7,8 +7,8 @@ import { useScreen } from '../runtime/index.ts';
 export const RecordAround = createContext<CopyPlace | undefined>(undefined);
 
 /**
- * The `copyOf` of the screen's context. Within a `RecordAround`, `endCopies` ends these working copies together with
- * the record's own copy.
+ * The `copyOf` of the screen's context. Within a `RecordAround`, unsaved changes are stored as a part of that record:
+ * `endCopies` then deletes them together with the record's own unsaved changes.
  */
 export function useCopyOf(): ScreenContext['copyOf'] {
   const { copyOf } = useScreen();

@@ -11,7 +11,7 @@ import { t } from '../words.ts';
 import type { SystemCalls } from './calls.ts';
 import { partState, type BusinessSystem, type SystemPart, type SystemRow } from './system.ts';
 
-/** Parts whose results are read from the agents' work. Posts and the phone agent come with the `BusinessSystem`. */
+/** The parts of a system whose results are read from the agents' work. Those of posts are in the system's record. */
 const WITH_FILES = ['video', 'image', 'mail', 'site', 'app'];
 const NEWS_MS = 60 * 60_000;
 const WEEK_HOURS = 168;

@@ -119,7 +119,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     return structuredClone({ delivery_mode, profile, consents });
   };
 
-  /** Call this before a save, which sends everything: merges in others' changes. False if cancelled or not loaded. */
+  /** Call this before a save, which sends everything: adds what others have changed. False if nothing may be saved. */
   async function isWhole(): Promise<boolean> {
     if (!copy) return false;
     const value = await mergeBeforeSave(copy, {

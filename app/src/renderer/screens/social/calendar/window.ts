@@ -43,8 +43,8 @@ export function stepped(window: Window, by: 1 | -1, zone: string): Window {
 const USUAL_ROWS = ['instagram', 'tiktok', 'youtube', 'linkedin', 'facebook'];
 
 /**
- * The networks that get a row: only the one in the filter, if there is one. Otherwise those of accounts, items and
- * posts, or else the usual ones.
+ * The networks that get a row: only the filter's network, if one is set. Otherwise the networks of accounts, items and
+ * posts, or the usual networks if there are none.
  */
 export function rowsOf(filter: string, named: Iterable<string>): string[] {
   if (filter) return [filter];

@@ -53,7 +53,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
     if (to >= 0 && to < order().length) void save(moved(order(), from, to));
   }
 
-  /** Whether the slides are still as shown. Check this before saving, or a slide that was added elsewhere is lost. */
+  /** Whether the slides are still as shown. Check this before saving, or slides that others have added are lost. */
   function isAsSeen(seen: string[]) {
     let now = review.state.detail!;
     return isAsShown(list, {

@@ -288,7 +288,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     );
   }
 
-  /** Call this before planning a post. Returns false, and shows the new content, if it was changed elsewhere. */
+  /** Call this before planning a post. If the content isn't as shown any more, shows it anew and returns false. */
   async function isStillSo(): Promise<boolean> {
     const { item, account, draft } = of;
     if (draft || !item || !data) return true;

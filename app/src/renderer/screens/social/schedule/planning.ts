@@ -87,7 +87,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   let detail: ItemDetail | undefined;
   let isRead = false;
   let checked: { key: string; problems: PostProblem[] } | undefined;
-  /** Where the post goes, fixed when "Schedule" is pressed: nothing that is read later sends it elsewhere. */
+  /** Network and account of the post. Set when "Schedule" is pressed, so that data read later can't change them. */
   let pressed: Place | undefined;
   let made = nothingMade();
   /** The title of an item that was made from this sheet and isn't planned yet. */

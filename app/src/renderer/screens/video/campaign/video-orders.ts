@@ -25,7 +25,7 @@ interface OrderSteps {
   failed(failure: unknown): string;
 }
 
-/** Sends one order after the other. False if there are none, others are being sent, or price or choices changed. */
+/** Sends one order after the other. False if there are none, some are being sent, or price or choices changed. */
 export async function orderApproved(
   work: VideoOrders,
   { isShown, place, send, sent, changed, failed }: OrderSteps,

@@ -130,8 +130,8 @@ export const FIGURES = {
 } satisfies Record<string, Range>;
 
 /**
- * Reads a typed figure. An empty, unreadable or zero one gets its usual value. Only a budget differs: an empty or
- * negative one is 0, which means no limit, and an unreadable one is undefined.
+ * Reads a typed number. If the text is empty, unreadable or zero, returns the field's usual value. For a budget, empty
+ * and negative texts return 0, which means no limit, and unreadable texts return undefined.
  */
 export function readFigure(name: FigureName, text: string): number | undefined {
   if (name !== 'budget_usd') return readNumber(text) || FIGURES[name].usual;

@@ -73,7 +73,7 @@ export const newContact = (fields: readonly VoiceFlowField[]): IntegrationContac
   ),
 });
 
-/** The changes that remove the contact, and with it the lists and journeys, which only a contact can join. */
+/** Settings to save no contact after a call. Lists and journeys are then off too, since only contacts can join them. */
 export const withoutContact: Partial<VoiceFlowIntegrations> = {
   contact: null,
   segments: [],

@@ -1,4 +1,4 @@
-// What the parts of the slideshow maker share: the brief, the slideshow that is shown, and the saved ones.
+// What the parts of the slideshow maker share: the brief, the slideshow that is shown, and the saved slideshows.
 import { isAsShown } from '../../../../controls/as-shown.ts';
 import { endCopies, openCopy } from '../../../../controls/working-copy.ts';
 import { listeners } from '../../../../shared/listeners.ts';

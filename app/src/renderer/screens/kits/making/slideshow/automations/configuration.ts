@@ -1,5 +1,5 @@
-// What an automation makes its slideshows from: fixed texts, and choices among which its runs vary. The fields are
-// named as on the platform, since the whole record is read and sent as it is.
+// What an automation makes its slideshows from: fixed texts, and lists of values, from which each run takes one. The
+// fields are named as on the platform, since the whole record is read and sent as it is.
 import { asList, asNumber, asRecord, asText, textList } from '../../../../host/index.ts';
 
 type Value = string | number | boolean;

@@ -311,7 +311,7 @@ function senderFacts({ canSend, template }: Readiness) {
   ];
 }
 
-/** The notes of an automation. A saved automation's notes are changed one by one; a new automation is sent with one. */
+/** The notes of an automation. A saved automation's notes are saved one by one. A new automation can have one note. */
 function notesCard(planner: Planner) {
   const { state } = planner;
   const draft = () => state.draft;

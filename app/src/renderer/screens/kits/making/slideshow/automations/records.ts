@@ -232,7 +232,7 @@ const RUN_TONES: Record<string, Tone> = {
   sleep_skipped: '',
 };
 
-/** The word and the tone for a run's status. A status that this version doesn't know is shown as written. */
+/** The word for a run's status, and its colour (`tone`). An unknown status is shown as the platform sends it. */
 export function runStatus(status: string): { word?: WordKeyOf; tone: Tone } {
   if (!status) return { word: 'cr_gr_au_st_unknown', tone: '' };
   const tone = Object.hasOwn(RUN_TONES, status) ? RUN_TONES[status] : undefined;
