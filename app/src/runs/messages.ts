@@ -237,7 +237,7 @@ export async function endOfMessage(id: string): Promise<Fields | undefined> {
   }
 }
 
-/** The ids of this computer's messages that are already in a conversation. Those without a row id are found by text. */
+/** The ids of this computer's messages that the conversation has. Messages without a platform id are found by text. */
 export function shownOf(agentId: string, conversation: string, messages: unknown): string[] {
   const rows = new Map(asRecords(messages).map((row) => [textOrJson(row.id), row]));
   const named = [...leaving].filter(([, { row }]) => row && rows.delete(row)).map(([id]) => id);

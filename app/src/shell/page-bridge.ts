@@ -28,7 +28,7 @@ export function makePageBridge(exchange: Exchange, origin: string) {
     },
     connect(page: ShellPage, session: Session, mainFrame: string) {
       view = session;
-      // holds events back once a new document has come, not before: the old one needs them if a navigation is refused
+      // holds events back only once a new document has come: if a navigation is refused, the old document gets them
       session.on('Page.frameNavigated', ({ frame }) => frame.parentId || (held ??= []));
       session.on('Page.loadEventFired', () => {
         const messages = held ?? [];

@@ -7,7 +7,10 @@ interface Slices {
   timeout?: number;
 }
 
-/** The returned function requests a slice. `work` must stop once `hasTime()` is false; true asks for another slice. */
+/**
+ * The returned function requests a slice of idle time for `work`, which must stop once `hasTime()` is false. If `work`
+ * returns true, it gets another slice.
+ */
 export function inSlices(work: (hasTime: () => boolean) => boolean, { ms = 4, timeout = 200 }: Slices = {}) {
   let isAsked = false;
   return function ask() {

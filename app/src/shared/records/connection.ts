@@ -56,7 +56,7 @@ export interface McpConnected {
 
 export interface InstanceGrants {
   agent_ids?: string[];
-  /** Only in the answer to a change: all agents that can use the account by now. Others in `agent_ids` can't yet. */
+  /** Only in the answer to a change: the agents that can already use the account. Others in `agent_ids` can't yet. */
   capability_enabled_for?: string[];
 }
 

@@ -76,7 +76,7 @@ export const hasName = (fields: Field[]) =>
 export const namesSecret = (fields: Field[]) =>
   fields.some(({ key, value }) => isOneOf(NAMES, key) && isName(value));
 
-/** Decodes a text from an address or a form, which write blanks and signs in another way: "SMTP+password". */
+/** Decodes a text from an address or a sent form, where blanks and special characters are encoded: "SMTP+password". */
 const sent = (text: string) => {
   try {
     return decodeURIComponent(text.replace(/\+/g, ' '));

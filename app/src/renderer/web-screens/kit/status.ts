@@ -46,7 +46,7 @@ export const statusTone = (status: string) => toneOf('outreach', status);
 /** Whether a workflow may run. */
 export const isApproved = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
 
-/** With `scheduled`, "queued" reads "scheduled". With `emailQueued`, any status reads "queued for email". */
+/** With `scheduled`, the label of "queued" is "scheduled". With `emailQueued`, every label is "queued for email". */
 export function statusLabel(
   status: string,
   { t }: Pick<Speech, 't'>,

@@ -13,7 +13,7 @@ function read(path: string): unknown {
   }
 }
 
-/** Where each library's version may be. If only the global value `mark` exists, the version counts as `asMarked`. */
+/** The global values that may have a library's version. If only the value `mark` exists, the version is `asMarked`. */
 const LIBRARIES: [name: string, versions: string[], mark?: string, asMarked?: string][] = [
   ['jquery', ['jQuery.fn.jquery']],
   ['jquery_ui', ['jQuery.ui.version']],

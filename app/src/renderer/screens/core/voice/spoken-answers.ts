@@ -11,7 +11,7 @@ const KEY = 'core.voice';
 export function spokenAnswers(ctx: ScreenContext, isLive: () => boolean, silenced: () => void) {
   let isOn = (storedChoice(KEY) ?? '1') === '1';
   let playing: Spoken | undefined;
-  /** A new object for each answer, and when the voice is silenced. Sound for an older `wish` isn't played. */
+  /** Replaced by a new object for each answer and when the voice is silenced: sound for an older `wish` is dropped. */
   let wish = {};
   const button = h('button.ghost', { type: 'button', dataset: { act: 'voice' } });
 

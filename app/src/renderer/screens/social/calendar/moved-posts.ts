@@ -55,7 +55,10 @@ export function movedPosts(ctx: ScreenContext, hub: Hub, posts: PostsLoad, { cha
   };
 }
 
-/** Where a post moved to `target` goes. `plan`, the change to send, is missing if the owner must choose an account. */
+/**
+ * The network and account of a post that is moved to `target`. `plan`, the change to send, is missing if the owner must
+ * first choose an account.
+ */
 export function placeOf(
   { platform: own, account: ownAccount }: Slot,
   at: number,

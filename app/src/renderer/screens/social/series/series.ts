@@ -32,7 +32,7 @@ const dateText = (key: string) => {
   return dayText({ y, m, d }, { weekday: 'short', day: 'numeric', month: 'short' });
 };
 
-/** An item that can be part of the series. `about` is the date that it gets if it is picked, else its stage. */
+/** An item that can be part of the series. `about` is the text beside its title: the date if picked, else the stage. */
 interface Candidate {
   id: string;
   title: string;

@@ -118,7 +118,7 @@ export const isSocialType = (type: unknown) => (SOCIAL_NODE_TYPES as readonly un
 export const hasSocialNodes = ({ nodes }: { nodes: { type: string }[] }) =>
   nodes.some(({ type }) => isSocialType(type));
 
-/** Reads whatever graph the platform has stored. Its steps are sound only after `normalizeJourneyGraph`. */
+/** Reads whatever graph the platform has stored. The graph may have faults, which `normalizeJourneyGraph` repairs. */
 export function journeyGraphOf(journey: { graph?: unknown } | undefined): JourneyGraph {
   const { nodes, edges, analytics, version, ...others } = asRecord(journey?.graph);
   return {

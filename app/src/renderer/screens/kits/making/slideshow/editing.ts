@@ -218,8 +218,8 @@ export function editing(maker: Maker) {
         return { isSaved };
       }),
     /**
-     * Inserts a slide beside `anchor`, and returns whether it did. `asked` is what was shown, with its brief, when the
-     * owner was asked about the new slide.
+     * Inserts a slide beside `anchor`, and returns whether it did. `asked` has the slideshow and the brief that the
+     * owner saw when they were asked about the new slide.
      */
     async insert(
       asked: Pick<Maker['state'], 'show' | 'brief'>,
