@@ -60,7 +60,7 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   }
   const observer = nearnessObserver(onChange, near);
   return {
-    /** Watches `end`, the outermost drawn row. Undefined or false: all rows are drawn. Null: they are being drawn. */
+    /** Watches `end`, the outermost drawn row. Pass undefined or false if all rows are drawn, null while drawing. */
     watch(end?: Element | null | false) {
       observer.disconnect();
       if (end === null) return;

@@ -8,7 +8,7 @@ interface Change {
   lines: string[];
 }
 
-/** The difference as a single change, from the first to the last line that differs, with equal lines in between. */
+/** The difference as a single change, which reaches from the first to the last line that differs. */
 function changeIn(before: string[], after: string[]): Change {
   const { head, tail } = commonEnds(before, after);
   return { from: head, to: before.length - tail, lines: after.slice(head, after.length - tail) };

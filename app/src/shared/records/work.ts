@@ -84,8 +84,8 @@ export type WorkUndone =
   | (UndoAnswer & CanBeTakenBack)
   | ({ ok: true; saved_path: string; discarded?: Discarded; open_anew?: InUse } & CanBeTakenBack)
   /**
-   * "changed_beside": the owner may have changed the file while an agent's program was running. "needed": something may be
-   * lost with the agent's version, or another file may use it.
+   * "changed_beside": the owner may have changed the file while an agent's program was running. "needed": something may
+   * be lost with the agent's version, or another file may use it.
    */
   | { ok: false; reason: 'changed_beside' | 'needed'; detail?: undefined };
 

@@ -107,8 +107,8 @@ export function makeGridHarvest(
   }
 
   /**
-   * Turns the lists back to their first pages and restores the screen again: some servers remember at which page a list was
-   * left. Returns whether the screen is as it was.
+   * Turns the lists back to their first pages and restores the screen again: some servers remember at which page a list
+   * was left. Returns whether the screen is as it was.
    */
   async function turnBack(pass: Pass): Promise<boolean> {
     const { pagesPerGrid } = crawl.now.settings;
@@ -249,7 +249,7 @@ export function makeGridHarvest(
     return { hasLanded, hasRested };
   }
 
-  /** The address of the document with the list. In a frame, the window's address stays the same on all pages. */
+  /** The address of the document with the list. For a list in a frame, this isn't the window's address. */
   async function addressOf({ frame, frameId }: Pass): Promise<string> {
     const inner = frame && (await exec(page.swFrameInfo, [], frameId).catch(() => null));
     return inner?.url ?? (await settling.tab()).url;

@@ -159,7 +159,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
   };
 }
 
-/** Why a control may not be clicked to turn the page, or "". Its own label counts: "Save and next" is no pager. */
+/** Why a control may not be clicked to turn the page, or "". Checks its label too: "Save and next" would also save. */
 export function pagerRefusal(
   { label, href }: { label: string; href: string },
   isOffLimits: (address: string) => boolean,

@@ -1,4 +1,4 @@
-// Remembers the secrets that the captured pages have shown, and hides them in all later texts, however they are written.
+// Remembers the secrets that the captured pages have shown, and hides them in all later texts, in any way of writing.
 import { escapeHtml } from '../../shared/short-text.ts';
 import { isDistinctive, isKey } from './secret-names.ts';
 

@@ -279,8 +279,8 @@ function inLines(text: string, index: number): Written[] {
 const IN_LIST = /(?:\[|\]\s*,)\s*\[[^[\]']*$/;
 
 /**
- * A secret's name at the end of a value: before a quote, an element, another field or a new line. It may be in brackets,
- * as in "{$SMTP_PASS}".
+ * A secret's name at the end of a value: before a quote, an element, another field or a new line. It may be in
+ * brackets, as in "{$SMTP_PASS}".
  */
 const EACH_NAME = new RegExp(
   String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}(?:[:：] ?|(?:\}|%7d){1,2})?(?=(${QUOTE})(?!\]?\s*[:=])|(?:\s|&nbsp;)*(<)|&|\s*[\r\n]|$)`,

@@ -89,7 +89,7 @@ export function useOneAction(
       });
     }
     const stops = new Map<string, ReturnType<typeof runner>>();
-    /** Like `run`, but for actions such as stopping, which may start while others run. A name runs once at a time. */
+    /** Like `run`, but for actions such as stopping, which may start while others run, but one at a time per name. */
     const stop: ReturnType<typeof runner> = (action, name = 'stop', after) => {
       const known = stops.get(name);
       const own =

@@ -22,7 +22,8 @@ const STATUS_ALIASES: Record<string, string> = {
 
 /**
  * The color of each status, under the name that the platform sends: `STATUS_ALIASES` is only for labels. All other
- * statuses are gray. Colors that depend on more than a status are in `outreach/conversations/` and `outreach/permissions/`.
+ * statuses are gray. Colors that depend on more than a status are in `outreach/conversations/` and
+ * `outreach/permissions/`.
  */
 const tones = {
   /** The statuses of contacts, messages, campaigns, templates and workflows. */

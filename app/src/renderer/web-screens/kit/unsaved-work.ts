@@ -17,8 +17,8 @@ import type { CopyState } from './working-copy.ts';
  * screen. Call the returned function before something else takes the editor's place: it stores the work as a draft by
  * `save`. If `save` is missing or fails, it asks the owner, and returns false if the owner wants to keep the work.
  * While the work `isSent` and has no answer yet, the question is whether to leave without waiting for the answer.
- * Changes in a `copy` are stored on this computer and outlast the screen. The owner is then asked only before the editor
- * opens another record: if the owner agrees, the changes are deleted.
+ * Changes in a `copy` are stored on this computer and outlast the screen. The owner is then asked only before the
+ * editor opens another record: if the owner agrees, the changes are deleted.
  */
 export function useUnsavedWork(
   name: string,

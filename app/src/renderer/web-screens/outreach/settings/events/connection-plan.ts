@@ -107,7 +107,7 @@ const filled = (paths: Record<string, string>, but: string[] = []) =>
   );
 const hasTwice = (texts: string[]) => new Set(texts).size < texts.length;
 
-/** What happens with each event. `templates` are those that the sender may use now. Throws if a part of the form is wrong. */
+/** What happens with each event. `templates` are those that the sender may use now. Throws if the form has a fault. */
 export function planOf(form: ConnectionForm, templates: { name: string; language: string }[]) {
   const fields = form.fields.map(({ key, path }) => [key.trim(), path.trim()] as const);
   if (fields.some(([key, path]) => !key || !path) || hasTwice(fields.map(([key]) => key)))
