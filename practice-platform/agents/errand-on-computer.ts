@@ -2,7 +2,9 @@ import { whyNot, type Outcome, type Script } from './script.ts';
 
 const map = 'https://www.openstreetmap.org/';
 
-/** Copies the message to the owner's clipboard, opens the address in it (or else a map), and reports both results. */
+/**
+ * Copies the message to the owner's clipboard, opens the address in the message, else a map, and reports both results.
+ */
 export const errandOnComputer: Script = async function* ({ message, computer }) {
   if (!computer.can('clipboard_write') || !computer.can('open_url')) {
     yield { say: 'I can’t copy this to your clipboard because the app on your computer doesn’t support it.' };

@@ -56,7 +56,8 @@ const gardenPages = ['board', 'figures', 'calendar', 'list', 'shop'] as const;
 const gardenColors = [0x3f7d3a, 0x0f766e, 0xb45309, 0x4f46e5, 0xbe185d, 0x0369a1, 0x9a5b34];
 
 /**
- * The addresses of published apps. `turn` decides: an active domain, a pending one, only a subdomain, or no address.
+ * The address of a published app. `turn` chooses one of four cases: an active domain, a pending one, only a subdomain,
+ * or no address.
  */
 const gardenAddress = (name: string, turn: number): Partial<App> | undefined =>
   [

@@ -43,7 +43,7 @@ export interface Business {
   owner: string;
   agents: Agent[];
   /**
-   * Agents that calls can name although no list contains them. The app may know a new agent before it reads the list
+   * Agents that requests can name although no list contains them. The app may know a new agent before it reads the list
    * again.
    */
   unlisted?: Agent[];
@@ -153,7 +153,8 @@ export function openBusinesses({ accountOf }: Accounts) {
   }
 
   /**
-   * The agents that a call can mean. With an empty business header, these are the agents of all the owner's businesses.
+   * The agents to which a request may refer. If its business header is empty, these are the agents of all the owner's
+   * businesses.
    */
   const everyAgentOf = (call: Call) =>
     businessOf(call.headers) === ''

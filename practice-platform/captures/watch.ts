@@ -6,7 +6,10 @@ type Ink = readonly [red: number, green: number, blue: number];
 
 /** Only planted secrets are written in this colour, so that a picture shows whether they were covered. */
 export const secretInk: Ink = [255, 0, 255];
-/** A picture with one of these colours contains part of a colour wheel, where the secret colour also occurs. */
+/**
+ * Other colours of a colour wheel that also contains the secret colour. A picture with one of them shows the wheel, not
+ * a secret.
+ */
 const besideInk: Ink[] = [
   [255, 0, 128],
   [128, 0, 255],

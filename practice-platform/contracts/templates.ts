@@ -56,7 +56,10 @@ export function templateRoutes(desk: Desk, address: string): Routes {
     return entries;
   };
 
-  /** The answers to requests by the request's key. A repeated request gets the same answer and makes no more drafts. */
+  /**
+   * Maps the key that a request contains to its answer. A repeated request gets the same answer and makes no more
+   * drafts.
+   */
   const bulkAnswers = new Map<string, object>();
 
   return {

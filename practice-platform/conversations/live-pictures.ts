@@ -11,8 +11,8 @@ interface AgentsPage {
 }
 
 /**
- * What can be wrong with the picture: it never changes, it is empty, or it is refused. "#browse frozen" chooses the
- * first.
+ * What can be wrong with the picture: it never changes, it is empty, or it is refused. In a message to an agent,
+ * "#browse frozen" chooses the first.
  */
 export const pictureTroubles = ['frozen', 'empty', 'forbidden'];
 

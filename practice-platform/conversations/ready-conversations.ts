@@ -3,7 +3,10 @@ import type { ActivityLogRun } from '../../app/src/shared/records/chat.ts';
 import { timeAt } from '../server/routes.ts';
 import type { Conversation, NewMessage } from './conversation-store.ts';
 
-/** Messages have the ids `<conversationId>-1`, `-2`, …; texts in long ones begin with "Question 1", "Answer 2", … */
+/**
+ * Messages have the ids `<conversationId>-1`, `-2`, …; in long conversations they begin with "Question 1", "Answer 2",
+ * …
+ */
 export const readyConversations = {
   /** Omar's newest conversation: exactly 120 messages. */
   of120: { agentId: 'agent-omar', conversationId: 'conversation-120', title: 'The spring campaign' },
@@ -82,7 +85,7 @@ export const yearsOfTalk = (count: number): NewMessage[] =>
     created_at: minutesAfter('2025-01-01', index * 60),
   }));
 
-/** Questions and answers in turn. All long conversations end the same way, to compare how fast they open. */
+/** Questions and answers in turn. All long conversations have the same last ones, to compare how fast they open. */
 function exchange(count: number): NewMessage[] {
   return Array.from({ length: count }, (_, index): NewMessage => {
     const [question, answer] = turns[Math.floor(index / 2) % turns.length] ?? [];

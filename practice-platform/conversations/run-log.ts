@@ -66,7 +66,7 @@ export function openRunLog(runId: string) {
     },
     isAllRead: () => furthestRead === events.length,
 
-    /** Events after `afterId`, then new ones as they happen, until the run pauses or ends or the time is over. */
+    /** Events after `afterId`, then new ones as they happen, until the run pauses or ends or `seconds` have passed. */
     async *follow(afterId: string, seconds: number, gone: AbortSignal) {
       const opened = Date.now();
       let next = events.findLastIndex((event) => event.id === afterId) + 1;

@@ -6,7 +6,7 @@ import type { Pages } from './visit.ts';
 const field = (label: string, name: string, more = '') =>
   `<p><label>${label} <input name="${name}" ${more}></label></p>`;
 
-/** Fields named like properties that every element has: the form returns these fields instead of its properties. */
+/** Fields with the names of properties that every element has: `form.id` is then the field instead of the form's id. */
 const awkward = ['id', 'attributes', 'elements']
   .map((name) => `<input type="hidden" name="${name}">`)
   .join('');

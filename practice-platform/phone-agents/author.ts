@@ -37,7 +37,10 @@ export function authorRoutes({ write, ofProfile }: RouteHelpers): Routes {
 
 const slug = (at: number) => `${Date.now()}_${at}`;
 
-/** Adds a field, which the first step asks for and each confirmation reads back. Undefined if the flow has it. */
+/**
+ * Adds a field, which the first step asks for and each confirmation reads back. Undefined if the flow already has such
+ * a field.
+ */
 function withField(document: FlowDocument, field: Field): FlowDocument | undefined {
   if (document.fields.some(({ key, kind }) => key === field.key || (kind !== 'text' && kind === field.kind)))
     return undefined;

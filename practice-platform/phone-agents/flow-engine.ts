@@ -1,5 +1,5 @@
-// Moves a conversation through its flow without an AI model: asks for the details of a step, answers topics, reads
-// back, saves and ends. The simulator, test calls and customers' calls all use it.
+// Moves a conversation through its flow without an AI model: asks for the details of a step, answers questions on
+// topics, reads the details back, saves them and ends. The simulator, test calls and customers' calls all use it.
 import type { Exit, Field, FlowDocument, Receipt, RunState, Step, TurnResult } from './records.ts';
 
 /** Messages with these words cause failures that an AI model can have. */

@@ -40,7 +40,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
 
   /**
    * Loads an address. Throws if the owner pauses or ends the crawl, or if the site doesn't answer for a minute. The
-   * empty page loads even then, and the crawler relies on it.
+   * empty page loads even after a pause, since the crawler needs it to remove the application's page.
    */
   async function load(url: string, from?: string): Promise<LoadOutcome> {
     const { signal } = ending;

@@ -274,7 +274,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       if (crawl()?.status === 'running') await interruptUnseen(reason);
     },
     async disconnect() {
-      // a capture that the platform is just making would stay there, empty, and the owner couldn't continue it
+      // waits if the platform is just making a capture: it would stay there, empty, and the owner couldn't continue it
       await capture?.engine.untilMade();
       owner?.endCalls();
       epoch++;

@@ -45,7 +45,10 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   let isDisposed = false;
   /** Whether the owner was using the window when it was closed. */
   let wasInFront = false;
-  /** True while the first address loads. The browser doesn't tell: it reports only that the empty page has loaded. */
+  /**
+   * True while the first address loads. Meanwhile the browser reports that nothing is loading, since the empty page is
+   * complete.
+   */
   let isArriving = false;
 
   const source = {
@@ -80,7 +83,9 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     onRefused: (listener: (request: RefusedRequest) => void) => void refusedListeners.add(listener),
     currentUrl: () => open?.view.address ?? '',
     show: () => open?.window.show(),
-    /** Whether the owner uses the window, or did when it closed: the main window then appears when the capture ends. */
+    /**
+     * Whether the owner uses the window, or did when it closed. If so, the main window appears when the capture ends.
+     */
     isInFront: () => open?.window.isFocused() ?? wasInFront,
     open(url: string): Promise<ShellWindow> {
       if (isDisposed) return Promise.reject(new Error('source_session_closed'));

@@ -103,7 +103,8 @@ async function runCheck(asked: Omit<Check, 'stamp'>) {
     const { policy, latest, update } = await askForRelease(question, asked);
     const answered = { ...asked, stamp: new Date().toISOString() };
     store({ last_check_at: answered.stamp, required_min: policy.required ? policy.min_supported : '' });
-    // tells the window at once whether the update is required: if it is downloaded already, nothing more is sent
+    // tells the window at once whether the update is required: if it is downloaded already, nothing more is sent to the
+    // window
     if (!isDeepStrictEqual({ ...updateView(), ...policy }, updateView())) set(policy);
     offered = update;
     if (update) await take(update, answered);
@@ -161,7 +162,7 @@ async function take(offered: OfferedUpdate, check: Check) {
   );
   check.signal.throwIfAborted();
   checkPayload(manifest, bytes);
-  // no `await` from here to `store`, or `confirmBoot` could delete the new folder, which the state file must name first
+  // no `await` from here to `store`, or `confirmBoot` could delete the new folder before the state file names it
   stage(versionFolder(loader.updates_root, version), bytes, offered);
   const bad = badVersions(state).filter((other) => other !== version);
   store({ current: { version, staged_at: last_check_at }, pending_boot: null, ...(isBad && { bad }) });

@@ -1,8 +1,8 @@
 /**
- * Renders a plan's videos on this computer. Nothing is written unless the plan matches the owner's approval card.
- * Sources become files, each scene becomes a clip of whole frames, the clips are joined, and captions and overlays are
- * drawn over them. Pages are served from an origin of their own, and only `pages/page-frames.ts` moves their clock.
- * Files from outside are opened with `asPlainMedia`.
+ * Renders a plan's videos on this computer. Nothing is written unless the plan matches the owner's approval card. Each
+ * source becomes a file and each scene a clip of whole frames. The clips are joined, and captions and overlays are
+ * drawn over them. Web pages in a video are served from an origin of their own, and only `pages/page-frames.ts` moves
+ * their clock. Files from outside are opened with `asPlainMedia`.
  */
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
@@ -129,7 +129,10 @@ function needsHearing({ captions, voiceover }: VideoPlan): boolean {
   return captions?.from === 'voiceover' && voiceover?.words.length === 0;
 }
 
-/** A file's real path on the approval card: a link may lead elsewhere by now. Throws for a file that wasn't listed. */
+/**
+ * A file's real path when the approval card was made, since a link may lead elsewhere by now. Throws for a file that
+ * wasn't listed on the card.
+ */
 async function listedFile(path: string, approved: Approved, outcome: string): Promise<string> {
   const place = approved.placeOf(path);
   if (!place)

@@ -10,7 +10,10 @@ import type { VideoPlan } from './plan/video-plan.ts';
 import { isPublicAddress, type IsPublic } from '../foundation/public-host.ts';
 import { receiveFile } from './received-file.ts';
 
-/** The only platform paths from which videos are made. With the owner's session, any other path would answer too. */
+/**
+ * The only platform paths from which a plan may take files. The request has the owner's session, so private data would
+ * be sent from others.
+ */
 const PLATFORM_PREFIXES = ['/api/agents/files/', '/api/uploads/', '/api/agent-media/'];
 const MAX_ASSET_BYTES = 2 * 1024 ** 3;
 const MOST_REDIRECTS = 10;

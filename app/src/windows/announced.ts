@@ -1,7 +1,10 @@
 // Remembers which notices were shown, since `waiting-watcher.ts` and a followed run may report the same thing.
 
 const seenApprovals = new Set<string>();
-/** Requests and questions that a run has reported, by conversation: their ids aren't in the run's events. */
+/**
+ * Requests and questions that a run has reported. They are noted by conversation, since a run's events don't have their
+ * ids.
+ */
 const toldLive = new Set<string>();
 
 export type Need = 'request' | 'question';
@@ -13,7 +16,10 @@ export function isNews(key: string): boolean {
   return !isKnown;
 }
 
-/** Notes an item that the owner has settled. A list that was asked for earlier may still name it, minutes later. */
+/**
+ * Notes an item that the owner has settled, so that no notice is shown. A list that was asked for earlier may still
+ * name it.
+ */
 export function noteKnown(id: string) {
   for (const key of [id, `request:${id}`, `question:${id}`]) seenApprovals.add(key);
 }

@@ -4,8 +4,8 @@ import { openBusiness } from '../session/open-business.ts';
 import type { PendingApproval } from '../shared/records/waiting.ts';
 
 /**
- * Opens a conversation of the business in the main window, and highlights the approval, if one is given. The approval
- * goes along as it was announced, since the platform's lists may be too short for it.
+ * Opens a conversation of the business in the main window, and highlights the approval, if one is given. The page gets
+ * the approval itself, since the platform's lists have a limited length and may lack it.
  */
 export function openConversation(
   businessId: string,

@@ -1,4 +1,5 @@
-// Finds the requests for which a page still waits. The browser alone can't: it doesn't report the end of every request.
+// Finds the requests for which a page still waits. The browser's events aren't enough: for some requests, they never
+// report the end.
 import type { Crawl } from './crawl-record.ts';
 import { isStream, type NetworkEvidence, type NetworkRecord } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -68,7 +69,10 @@ export function makePendingRequests(
     }
   }
 
-  /** Marks requests as ended that are complete by the browser's own timing. Their age alone doesn't show that. */
+  /**
+   * Marks requests as ended if the browser's own timing shows that they are complete. An old request may still be
+   * running.
+   */
   async function retireCompleted() {
     const isOpen = ({ resource_type, status = 200, started_at, timing_ambiguous }: NetworkRecord) =>
       /^(?:XHR|Fetch)$/.test(resource_type) &&

@@ -105,9 +105,10 @@ export function makePictures(
       const hasSameContent = first !== null && first.signature === second?.signature;
       const hasSameLayout = first?.layout_signature === second?.layout_signature;
       const isQuiet = before.version === after.version && before.hooks === after.hooks;
-      // for a picture of the whole page, the page is scrolled and may load more: layout and requests don't count then
+      // for a picture of the whole page, the page is scrolled and may load more, so its layout may change and requests
+      // may start
       const stood = hasSameContent && (fullpage || (hasSameLayout && isQuiet));
-      // if a page never settles, its picture counts all the same, unless a new document may have shown secrets
+      // the picture of a page that never settles is accepted too, unless a new document may have shown secrets in it
       const mayMove = isMoving() && (wasKept || (!hasSecrets && !(await coverSecrets())));
       if (second && !second.blank && (mayMove || (stood && !second.loading))) {
         return {

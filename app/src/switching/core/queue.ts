@@ -133,10 +133,10 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   /**
    * Returns the parameters by which an address shows another view of its page, so that the results of each can be
-   * counted. A single parameter counts, such as the number of a list's page. Of several, those with new values count:
-   * `do=admin&page=users` is another page than `do=admin&page=rights`, while a list's orders and filters soon only
-   * combine known values. Views of different records are counted together, because each link to a record may also
-   * contain the order of its list.
+   * counted. If the address has only one parameter, it is that one, such as the number of a list's page. Of several, it
+   * is those with new values: `do=admin&page=users` is another page than `do=admin&page=rights`, while a list's orders
+   * and filters soon only combine known values. Views of different records are counted together, because each link to a
+   * record may also contain the order of its list.
    */
   function parametersOf(address: string): string[] {
     const [kind, pairs] = [kindOf(address), pairsOf(address)];
@@ -165,9 +165,9 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * Whether the application's menu links to the page, and the page may show something new. It doesn't if its kind was
-   * captured or similar views were seen: a menu may list many records, or link to a chooser whose address contains the
-   * present page and so always differs.
+   * Whether the application's menu links to the page, and the page may show something new. If a page of its kind was
+   * captured, it doesn't count, since a menu may list many records. Nor does another view of a page if similar views
+   * were seen: the link's address may contain that of the present page, and so always differ.
    */
   function isNewInMenu(url: string): boolean {
     const { ledFrom = {}, templates } = crawl.now;

@@ -207,7 +207,10 @@ const WRITE_WORDS = new Set(
   ).split(' '),
 );
 
-/** The words in a part of an address, such as "deleteUser" or "delete_user". Whole ones: "settings" isn't "set". */
+/**
+ * The words in a part of an address, such as "delete" and "user" in "deleteUser". "settings" doesn't contain the word
+ * "set".
+ */
 function urlWords(text: string): string[] {
   const spaced = text.replace(/([a-z0-9])([A-Z])/g, '$1 $2').replace(/([A-Z]+)([A-Z][a-z])/g, '$1 $2');
   return spaced.toLowerCase().match(/[a-z0-9]+/g) ?? [];
@@ -223,7 +226,7 @@ export const isWriteAction = (value: string) =>
 
 /** Names of parameters that change something, whatever their value is: "delete=5", "MoveRuleDown=1". */
 const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save move reorder dismiss'.split(' '));
-/** Names of parameters that may belong to a button: only if the value is a button's label, unlike "create=1". */
+/** Names that a button's parameter may have. They count only if the value is a button's label: not in "create=1". */
 const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
 const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;
 /** Button labels that don't tell whether something changes, because buttons beside a search have them too. */

@@ -22,7 +22,10 @@ export interface CapturedScreen {
   key: string;
   id: string;
   meta: ScreenMeta;
-  /** The links to follow. `meta` hides secrets, and with the password "admin" the link to "/admin" is damaged there. */
+  /**
+   * The links to follow. Those in `meta` may be damaged, since secrets are hidden there: with the password "admin",
+   * also in "/admin".
+   */
   links: Pick<ScreenMeta, 'nav' | 'interactive'>;
   /** The addresses of links in the page's frames. */
   frameLinks: string[];
@@ -66,7 +69,8 @@ export function makeScreenCapture(
         throw new Error('source_redirect_out_of_scope');
       norm = normalizeUrl(reached).normalized;
       const isKnown = crawl.now.visited[norm];
-      // done before the redirect is noted: otherwise a pause during this would put the reached page back into the queue
+      // comes before the redirect is noted, or a pause during this call would put the page that was reached back into
+      // the queue
       if (isKnown) await undoFilter(item, norm);
       (crawl.now.redirects ??= {})[queuedNorm] = norm;
       if (isKnown) return undefined;

@@ -51,8 +51,8 @@ function partsOf(address: string) {
 }
 
 /**
- * Pages of WordPress named like actions. Without a query they only show a list or a form. Elsewhere such an address may
- * import or update something.
+ * Pages of WordPress that are named like actions, but only show a list or a form if the address has no query. In other
+ * applications, such an address may import or update something.
  */
 const KNOWN_PAGES = /\/wp-admin\/(?:import|plugin-install|theme-install|update-core)\.php$/;
 
@@ -69,7 +69,9 @@ function actionOf(path: string): string {
   return '';
 }
 
-/** The method by which the server treats a request. A header or parameter may replace it by one that writes. */
+/**
+ * The method by which the server treats a request. A header or parameter may name one that writes, which then counts.
+ */
 function realMethod(method: string, query: string, { body = '', methodOverride = '' }: SealRequest) {
   const tunnel = /(?:^|&)_method=([a-z]{3,7})/i.exec(body) ?? /[?&;]_method=([a-z]{3,7})/i.exec(query);
   const wishes = [methodOverride, tunnel?.[1] ?? ''].map((one) => one.toUpperCase());
@@ -146,7 +148,10 @@ const PICTURES = /^(?:images?|img|icons?)$/i;
 const STATIC = /^(?:assets?|static|dist|build)$/i;
 const SCRIPTS = /^(?:js|javascripts?|scripts?|lib|vendor|css|styles?)$/i;
 
-/** Whether the request loads a file of the application's program: judged by its type, and folder or fingerprint. */
+/**
+ * Whether the request loads a file of the application's program. Judged by its type, and by its folder or a fingerprint
+ * in its name.
+ */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {
   const suffix = SUFFIXES[resourceType.toLowerCase()];
   const url = parseUrl(address);

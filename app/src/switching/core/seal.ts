@@ -209,8 +209,8 @@ export function makeSeal(
       await host.refuseAll(isOn);
     },
     /**
-     * Whether the interception works; if not, no form is filled. A forbidden request must fail and also be counted as
-     * refused: it may fail for many reasons.
+     * Whether the interception works; if not, no form is filled. For the test, `ask` sends a forbidden request. It must
+     * fail and also be counted as refused, since it may fail for other reasons.
      */
     async proveCanary(ask: (address: string) => Promise<boolean>): Promise<boolean> {
       if (!isAttached() || !state.isSealed) return false;

@@ -7,7 +7,10 @@ type Hide = (cell: unknown) => unknown;
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** A value as text; for a record or list with a single value, that value's text. Empty for others, true and false. */
+/**
+ * A value as text. Of a record or list with a single value, that value's text. Empty for other records and lists, true
+ * and false.
+ */
 export function textOf(value: unknown): string {
   if (typeof value !== 'object' || value === null)
     return typeof value === 'boolean' ? '' : String(value ?? '');

@@ -60,8 +60,8 @@ const IN_LINE = new RegExp(
   'giu',
 );
 /**
- * A field without quotes in code. What stands behind its name may be more code instead of a secret, so only numbers
- * count, and values in an address, as in "?key=…".
+ * A field without quotes in code. Its value may be more code instead of a secret, so only numbers are hidden, and
+ * values in an address, as in "?key=…".
  */
 const BARE_FIELD_IN_CODE = new RegExp(
   String.raw`(${NAME})(?:(?=\d)|(?<=(?:["'\x60?&]|&(?:amp|#0?38);|\\u0026)[\w-]*=))${BARE}`,
@@ -349,7 +349,7 @@ const withoutSecretsInMarkup = (text: string) =>
     ? withoutColumnsInMarkup(withoutSecretsInAttributes(withoutSecretsInScripts(text)), REDACTED)
     : text;
 
-/** Whether markup in a program contains a made-up text itself, not a place such as "{password}" where one will be. */
+/** Whether a text in a program's markup looks like a password. A placeholder such as "{password}" doesn't. */
 const isWritten = (text: string) => isMadeUp(text) && !/[{}]/.test(text);
 
 /** Hides the secrets in one of a screen's files. `field` is the file's name. */

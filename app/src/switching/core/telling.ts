@@ -13,7 +13,10 @@ export const isEnding = (status: CrawlRecord['untold']): status is Ending =>
 
 export type Telling = ReturnType<typeof makeTelling>;
 
-/** Functions that tell the platform how the capture goes. `again` has to send a status that wasn't confirmed. */
+/**
+ * Functions that tell the platform how the capture goes. `again` is called when it is time to repeat a status that the
+ * platform hasn't confirmed.
+ */
 export function makeTelling(
   crawl: Crawl,
   client: Pick<CaptureClient, 'updateCapture'>,

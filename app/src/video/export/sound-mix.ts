@@ -1,4 +1,6 @@
-/** Mixes all sound: scenes, their pages' sounds, b-roll, voiceover, and music that gets quieter under speech. */
+/**
+ * Mixes all sound: of scenes and the web pages in them, b-roll, voiceover, and music that gets quieter under speech.
+ */
 import { asPlainMedia } from '../encoder/media.ts';
 import { round3 } from '../plan/values.ts';
 import type { Music } from '../plan/video-plan.ts';

@@ -1,4 +1,7 @@
-/** Draws captions and overlays in a page that is laid over the video. Sent as source text, so it uses nothing else. */
+/**
+ * Draws captions and overlays in a page that is laid over the video. The page gets this function as source text, so it
+ * can use nothing from outside itself.
+ */
 import type { ClockedWindow } from '../pages/clock.ts';
 
 export interface LayerData {

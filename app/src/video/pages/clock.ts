@@ -1,6 +1,6 @@
 /**
  * The clock of a page that becomes a video. Time stands still until `__qvSeek` sets it, also for animations and videos.
- * Sent as source text, so it uses nothing from outside itself.
+ * The page gets this function as source text, so it can use nothing from outside itself.
  */
 import type { PageAudio } from './page-audio.ts';
 

@@ -6,7 +6,7 @@ const GROUP = 16;
 
 /**
  * The zoom factor and the picture's position, as expressions, for a piece of a scene that begins `offset` seconds after
- * the scene does. Overlapping zooms add up, at the later one's focus.
+ * the scene does. Overlapping zooms add up, and the picture follows the focus of the later one.
  */
 export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   if (!zooms.length) return undefined;

@@ -192,7 +192,10 @@ export function swGridProbe({ safety = {}, subAttr = '', stampAttr = '' }: GridP
     return pages[0] && pageOf(pages[0]) === 2 ? 1 : 0;
   }
 
-  /** The element with the controls that turn this list's pages. Some elements named like a pager only count rows. */
+  /**
+   * The element with the controls that turn this list's pages. Some elements with a pager's class name only show the
+   * number of rows.
+   */
   function pagerOf({ element }: Grid): Element | undefined {
     const levels = upwards(element, 7);
     for (const level of levels) {
@@ -235,7 +238,9 @@ export function swGridProbe({ safety = {}, subAttr = '', stampAttr = '' }: GridP
     const inner = pagers.flatMap(({ pager: one }) =>
       one && one !== pager && deepContains(pager, one) ? one : [],
     );
-    /** Whether a control is disabled, or contains a disabled link: an entry around such a link looks active itself. */
+    /**
+     * Whether a control is disabled or contains a disabled link. With such a link, the control itself looks enabled.
+     */
     const isOff = (element: Element) => turners.some((one) => deepContains(element, one) && inactive(one));
     const turning = turners.filter(
       (element) =>

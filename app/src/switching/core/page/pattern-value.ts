@@ -11,7 +11,8 @@ const PIECE = /\\(?:u\{[^}]*\}|p\{[^}]*\}|.)|\[(?:\\.|[^\]\\])*\]|[^]/y;
 const QUANTIFIER = /(?:[*+?]|\{\d+(?:,\d*)?\})?\??/y;
 
 /**
- * Returns the quantifier for the complete occurrences of a repeated piece, if its last occurrence is still unfinished.
+ * For a repeated piece whose last occurrence is unfinished: the quantifier for the complete ones before it, such as
+ * "{0,2}" for "{3}".
  */
 function timesBefore(quantifier: string): string {
   if (/^(?:[*+]|\{\d+,\})/.test(quantifier)) return '*';

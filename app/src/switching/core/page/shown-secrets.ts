@@ -17,7 +17,10 @@ const COPIED = /clip|copy|value|text/i;
 const isCopied = (name: string, value: string) =>
   /clip(?!-?(?:path|rule))|copy/i.test(name) && isValue(value) && isDistinctive(value);
 
-/** The random values in a text. Of an address, only the part from the random value on: other addresses begin alike. */
+/**
+ * The random values in a text. Of an address, only the part from its first random value on, since other addresses may
+ * begin alike.
+ */
 const randomIn = (text: string) =>
   [...text.matchAll(VALUE)].flatMap(({ 0: whole, index }) => {
     const parts = whole.split('/');
@@ -49,8 +52,8 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
 const COVER = 'qve2-switching-secret';
 
 /**
- * Styles that make letters invisible. Needed in fields and drawings, where the highlight over other secrets isn't
- * drawn.
+ * Styles that make letters invisible. Used in fields and drawings. Elsewhere a highlight covers secrets, but browsers
+ * don't draw it there.
  */
 const WITHOUT_LETTERS = {
   '-webkit-text-fill-color': 'transparent',
@@ -82,7 +85,10 @@ function rangeOf(node: Node, from: number, { length }: string): Range {
   return range;
 }
 
-/** The places of all `values` in the texts. Searches the joined texts, since a list may have thousands of both. */
+/**
+ * The places of all `values` in the texts. Searches the joined texts, since a page may have thousands of texts and of
+ * values.
+ */
 function placesOf(values: string[], texts: Text[]) {
   const all = texts.map(({ data }) => data).join('\0');
   const matches: { value: string; index: number }[] = [];

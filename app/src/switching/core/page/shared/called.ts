@@ -108,8 +108,8 @@ function isOfPairs(row: Element): boolean {
 }
 
 /**
- * The label right before an element. The text there counts only if it surely is a label: entries of a menu are side by
- * side too.
+ * The label right before an element. The text there counts only if it surely is a label, since it may also be another
+ * entry of the same menu.
  */
 function labelBefore(element: Element): string {
   const cell = element.closest('td, dd');

@@ -58,7 +58,8 @@ export function discoverGrids(): { grids: Grid[]; seen: Set<Element> } {
 
   take('table', (table) => {
     const shape = tableShape(table);
-    // labels with their values; without any label, the rows are records with a box to tick or a picture before the name
+    // a table of labels with their values; if the first column is empty in all rows, they are records with a tick box
+    // or a picture before the name
     const isPairs =
       shape.bodyRows.length > 0 &&
       shape.bodyRows.every((row) => row.childElementCount === 2) &&
