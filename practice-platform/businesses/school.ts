@@ -1,4 +1,5 @@
-// A business for the team canvas: departments three levels deep, portraits, goals, leading agents and single ones.
+// A business for the team canvas: departments three levels deep, portraits, goals, agents who lead others, and some who
+// belong to no group.
 import { fewSentences } from '../agents/few-sentences.ts';
 import { minuteOfResearch } from '../agents/minute-of-research.ts';
 import { weekInNumbers } from '../agents/week-in-numbers.ts';

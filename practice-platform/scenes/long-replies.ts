@@ -13,7 +13,10 @@ export const long = (pieces = 1000): Script =>
     yield { say, every: LONG_MS / count };
   };
 
-/** The report of `long`, but the run stays active for a minute: a reader who returns has to catch up with all of it. */
+/**
+ * The same reply as in the scene `long`, but the run stays active for a minute: a reader who returns has to catch up
+ * with all of it.
+ */
 export const backlog = (pieces = 5000): Script =>
   async function* (task) {
     yield* long(pieces)(task);

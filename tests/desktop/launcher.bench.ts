@@ -6,7 +6,9 @@ import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const launches = 3;
-/** A page to compare the launcher's with: a script from the same origin, which the browser shows as plain text. */
+/**
+ * The page with which the launcher's is compared: a script from the same origin, which the browser shows as plain text.
+ */
 const barePage = `${ownOrigin}/theme.js`;
 
 export async function measure(): Promise<Figure[]> {

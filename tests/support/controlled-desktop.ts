@@ -1,4 +1,5 @@
-// A practice desktop on which programs let others use their controls, with a form in another program for tests.
+// A practice desktop where the app can read and press the controls of other programs. Tests use a form in such a
+// program.
 import { spawn } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -5,7 +5,10 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
 
-/** Each database has a table "shop". Its content is a text with the names of added columns and with all lines. */
+/**
+ * Each database has a table "shop". The program returns its content as one text: the names of added columns, then all
+ * lines.
+ */
 const SCRIPT = `
 import json, os, shutil, socket, sqlite3, sys, tempfile
 

@@ -1,4 +1,4 @@
-// The main window's page for journeys and pictures, which puts some internals on `window`, unlike the product's.
+// The main window's page for journeys and pictures. Unlike the product's, it puts some internals on `window`.
 import '../../app/src/renderer/main-window/start.ts';
 import { desktopTheme } from '../../app/src/renderer/controls/theme-choice.ts';
 import { closeEmbed, openEmbed, screens } from '../../app/src/renderer/main-window/frame/screens/index.ts';

@@ -8,7 +8,7 @@ import type { LoadedCore } from './crawler-core.ts';
 import { withoutCredential } from './source-address.ts';
 import type { SourceWindow } from './source-window.ts';
 
-/** If a page sends a request by itself within this time, the request belongs to the loading of the page. */
+/** The requests that a page sends by itself count as part of its loading for this long after the loading has begun. */
 const LOADING_MS = 10_000;
 const MOST_LOADING_MS = 15_000;
 /** If a page can't renew its sign-in, it shows the sign-in form within this time. */

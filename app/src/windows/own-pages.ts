@@ -4,7 +4,10 @@ import { ownOrigin, ownPageAddress, ownPages, teamOrigin, type OwnPage } from '.
 import { isWebAddress } from '../shared/web-address.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
 
-/** The app's own page at this address, if any. Decides where pages may go and who may call the main process. */
+/**
+ * The app's own page at this address, if any. Used to decide where pages may go and which pages may call the main
+ * process.
+ */
 export function ownPageAt(address: string): OwnPage | undefined {
   const [bare] = address.split(/[?#]/);
   return ownPages.find((page) => ownPageAddress(page) === bare);

@@ -6,7 +6,9 @@ import type { Journey } from '../../support/journey.ts';
 
 export interface Area {
   places: Place[];
-  /** Changes that can't make anything on screen wrong, listed by the reason. A `*` stands for any ending of a path. */
+  /**
+   * Requests that can't make anything on screen wrong, by the reason for that. A `*` stands for any ending of a path.
+   */
   apart: Partial<Record<keyof typeof REASONS, string[]>>;
 }
 

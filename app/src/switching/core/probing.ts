@@ -124,7 +124,7 @@ export function makeProbing(
   /** Clicks the controls one after the other. False if the document can't be read any more: all results are dropped. */
   async function tryAll(pass: ProbePass, candidates: InventoryEntry[]): Promise<boolean> {
     for (const control of candidates) {
-      // stops here without a result, so that the whole screen is captured again later and no control is missed
+      // throws if the capture was paused, so that the whole screen is captured again later and no control is missed
       if (!crawl.isRunning()) throw new Error('capture_interrupted');
       if (seal.wasLost()) {
         report.warn('הפסקתי לבדוק פקדים במסך הזה: האטם ירד באמצע');
@@ -226,7 +226,10 @@ export function makeProbing(
     return true;
   }
 
-  /** The page that the content frame shows, such as a record beside its list. Empty if it was shown there before. */
+  /**
+   * The address of the page that the content frame shows, such as a record beside its list. Empty if the frame has
+   * shown it before.
+   */
   async function openedInside({ frame, screen, shownInside }: ProbePass): Promise<string> {
     const { url = '' } = (!frame && (await settling.contentFrame(screen.meta, []))) || {};
     if (!url || shownInside.has(url)) return '';

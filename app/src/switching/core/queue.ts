@@ -22,8 +22,8 @@ import { carriesCredential } from '../source-address.ts';
 const MOST_ITEMS = 2000;
 
 /**
- * After this many views that showed nothing new, no more are opened: a list's filters are endless. A view is the same
- * page with another query in its address.
+ * After this many views that showed nothing new, no more are opened, since the filters of a list can be combined
+ * endlessly. A view is the same page with another query in its address.
  */
 const MOST_IDLE_VIEWS = 8;
 

@@ -55,7 +55,7 @@ function under(heads: unknown[], hide: Hide) {
 
 /**
  * Hides the cells of columns whose headings name a secret, as in { columns: ["name", "smtp_pass"], rows: [["Orders",
- * "…"]] }. The headings may also be in their own record.
+ * "…"]] }. The headings and the rows may also be in records inside this one.
  */
 export function withoutSecretColumns(
   fields: [string, unknown][],

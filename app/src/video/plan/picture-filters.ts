@@ -25,7 +25,10 @@ export function autoFit(width: number, height: number, frameWidth: number, frame
   return Math.max(shapes, 1 / shapes) > MOST_CROPPED ? 'blur' : 'cover';
 }
 
-/** Fits the stream `[from]` into exactly this size as `[to]`. A cropped picture keeps the point `focusX`. */
+/**
+ * Fits the stream `[from]` into exactly this size as `[to]`. If the picture has to be cropped, `focusX` chooses the
+ * part that stays, from 0 (left) to 1 (right).
+ */
 export function fitFilter(
   fit: Fit | '',
   width: number,

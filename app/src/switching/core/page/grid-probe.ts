@@ -110,7 +110,10 @@ function figuresOf(text: string) {
   };
 }
 
-/** The number of rows in a text such as "60 orders", else 0. The word must be in the page's address or headings too. */
+/**
+ * The number of records in a text such as "60 orders", else 0. It counts only if the page's address or headings contain
+ * the word, here "orders".
+ */
 function totalIn(text: string): number {
   const { rows } = figuresOf(text);
   if (rows) return rows;
@@ -342,8 +345,8 @@ export function swGridProbe({ safety = {}, subAttr = '', stampAttr = '' }: GridP
   function withOwnPagers(grids: Grid[]) {
     const found = grids.map((grid) => {
       const pager = isList(grid, grids) ? pagerOf(grid) : undefined;
-      // a table whose rows all contain the pager only arranges the page; one without rows may be the headings of the
-      // next list
+      // a table whose rows all contain the pager only arranges the page, and one without rows may be the headings of
+      // the next list: neither has a pager of its own
       return pager && grid.rows.some((row) => !deepContains(row, pager)) ? pager : undefined;
     });
     return found.map((pager, at) => {

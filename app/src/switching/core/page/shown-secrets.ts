@@ -199,8 +199,8 @@ export function swShownSecrets(): string[] {
 const world = globalThis as unknown as { __qve2SwCover?: MutationObserver };
 
 /**
- * Switches covering on or off while a picture of a changing page is taken: new secrets are covered before they are
- * shown. Returns whether covering was on in this document.
+ * While covering is on, new secrets are covered before they are shown. It is needed for a picture of a page that still
+ * changes. Returns whether covering was on in this document.
  */
 export function swKeepCovered(isOn: boolean): boolean {
   const wasKept = world.__qve2SwCover !== undefined;

@@ -66,6 +66,9 @@ export function isPlainLayer(element: Element, leastPart: number): boolean {
   return width * height >= innerWidth * innerHeight * leastPart && height < innerHeight * 0.98;
 }
 
-/** For a page where nothing fits `OVERLAYS`: whether the element looks like an open layer, far above it and large. */
+/**
+ * For a page where nothing fits `OVERLAYS`: whether the element looks like an open layer, because it is large and lies
+ * far above the page.
+ */
 export const isPlainOverlay = (element: Element) =>
   parseInt(getComputedStyle(element).zIndex, 10) >= 100 && isPlainLayer(element, 0.25);
