@@ -239,7 +239,10 @@ async function buildAnew(buildFolder, { withTests }) {
   }
 }
 
-/** The modules that groups of screens load first, so that their code comes in few files (`lateGrounds`). */
+/**
+ * For `lateGrounds` of `buildPage`: the module that each group of screens always loads first. This keeps the code that
+ * a group shares in few files.
+ */
 const screenGrounds = [
   { first: 'screens/host/index.ts', folders: [''] },
   { first: 'web-screens/host/index.ts', folders: ['web-screens'] },

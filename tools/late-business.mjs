@@ -1,5 +1,5 @@
-// Finds code that looks up which business is open instead of being told, or that does so only after a wait, when
-// another one may be open.
+// Finds code that looks up the open business itself instead of getting it from the code that began the action, or that
+// looks it up only after a wait, when another one may be open.
 import ts from 'typescript';
 
 const isLoop = (node) => ts.isIterationStatement(node, false);
@@ -9,7 +9,7 @@ const isHandler = (node) =>
   ts.isPropertyAccessExpression(node.parent.expression) &&
   ['then', 'catch', 'finally'].includes(node.parent.expression.name.text);
 
-/** Whether a file looks up the open business itself, instead of being told by the code that began the action. */
+/** Whether a file looks up the open business itself, instead of getting it from the code that began the action. */
 export function asksForOpenBusiness(file, text) {
   if (!file.startsWith('app/src/') || /\.test\.tsx?$/.test(file)) return false;
   const mayKnow = /^app\/src\/(session\/|settings\/settings-record\.ts|renderer\/launcher\/)/;

@@ -1,4 +1,5 @@
-// Avatars that visitors talk to: creating, publishing and calling them, and what each call leaves for the owner.
+// Avatars that visitors talk to: creating, publishing and calling them, and what the owner gets from each call, such as
+// a summary.
 import { openAppStore } from '../apps/app-store.ts';
 import { practiceAccounts } from '../accounts/accounts.ts';
 import type { Ground } from '../ground.ts';

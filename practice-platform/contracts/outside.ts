@@ -83,7 +83,10 @@ export function outsideRoutes(desk: Desk) {
     if (!contract) throw new Refusal(404, 'not_found');
     return contract;
   };
-  /** Contracts by the key that a caller sends with a request, so that a repeated request creates nothing new. */
+  /**
+   * Maps the key that a caller sends with a request to the contract that it made, so that a repeated request creates
+   * nothing new.
+   */
   const repeated = new Map<string, Contract>();
 
   const listedKey = ({ id, name, key, revoked_at }: Workspace['keys'][number]) => ({

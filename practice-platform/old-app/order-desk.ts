@@ -1,4 +1,5 @@
-// An order with everything that office programs put behind buttons, and a page for each part. Its buttons change data.
+// An order whose buttons do all that buttons do in office programs, such as opening dialogs and menus or changing data.
+// Each kind of button also has a page of its own.
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
 import type { Pages } from './visit.ts';
@@ -121,7 +122,8 @@ export const orderDesk: Pages = {
   'GET /static/order-desk.js': ({ otherSite }) =>
     script(`const at = (id) => document.getElementById(id);
       const post = (what) => fetch('/api/order-desk/' + what, { method: 'POST', body: 'x' }).catch(() => {});
-      // the browser's storage, not the server, knows that the user has signed out: every page then asks for a sign-in
+      // the page notes only in the browser's storage that the user has signed out: from then on, every page asks for a
+      // sign-in
       if (localStorage.signedOut)
         document.querySelector('main').innerHTML = '<h1>Sign in</h1><input type="password" name="password"><button>Sign in</button>';
       const writes = {

@@ -1,4 +1,4 @@
-// What the platform stores about one owner's customers. Counts, filters, histories and consent follow from it.
+// What the platform stores about one owner's customers. Counts, filters, histories and consent are computed from it.
 import type { EventConnection } from './events/records.ts';
 import type { Journey, Run } from './journeys/records.ts';
 import { emptyMarketingData, type MarketingData } from './data-records.ts';

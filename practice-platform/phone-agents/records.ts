@@ -1,4 +1,4 @@
-// What the platform stores about one owner's voice agents. Activity, leads and insights follow from it.
+// What the platform stores about one owner's voice agents. Activity, leads and insights are computed from it.
 
 export interface Exit {
   target: string;

@@ -32,7 +32,10 @@ export interface Reply {
 /** For a completed request whose caller doesn't learn the result: the connection breaks during the answer. */
 export const lostAnswer: Reply = { headers: { 'content-length': '1000' }, pieces: [], afterwards: 'cut' };
 
-/** Handlers by route, such as "GET /api/agents/{agent}". The method "*" matches any, a last part `{name*}` the rest. */
+/**
+ * Handlers by route, such as "GET /api/agents/{agent}". The method "*" matches any, a last part `{name*}` matches the
+ * rest of the path.
+ */
 export type Routes = Record<string, (call: Call) => Reply | Promise<Reply>>;
 
 /** Thrown to refuse a call. The caller gets it as `{detail}`: a sentence, or a record such as `{code, message}`. */

@@ -14,7 +14,10 @@ const nameOf = ({ author, author_username }: AudienceComment) =>
     : asText(Object(author).name ?? Object(author).username) || asText(author_username);
 
 export function openAudience(hubOf: (call: Call) => Hub) {
-  /** Comments already checked for guides, and people whom a rule or guide has answered: nobody is answered twice. */
+  /**
+   * Comments that were checked for the keyword of a guide, and people whom a rule or guide has answered: nobody is
+   * answered twice.
+   */
   const answered = new WeakMap<Hub, Set<string>>();
 
   function once(hub: Hub, key: string) {

@@ -22,7 +22,7 @@ async function openBoard() {
   return { ...app, canvas: await openLiveTeam(app) };
 }
 
-/** The live team's requests for delegations, without those among the first `since` requests for lists of agents. */
+/** The live team's requests for delegations, after its first `since` requests for any list of agents. */
 const asked = ({ platform }: Journey, since: number) =>
   platform
     .requests('GET /api/agents/{list}')

@@ -32,7 +32,10 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Fills a folder with a website, its packages, documents, photos and films. Returns all but the packages and films. */
+/**
+ * Fills a folder with a website, its packages, documents, photos and films. Returns the paths of all files except the
+ * packages and films.
+ */
 function fillFolder(folder: string): string[] {
   const put = (rel: string, size: number) => {
     mkdirSync(dirname(join(folder, rel)), { recursive: true });

@@ -1,4 +1,5 @@
-// Kills the app before it hears that a message has arrived. The platform recognises the message when it's sent again.
+// Kills the app before it learns that a message has reached the platform. The platform recognises the message when it's
+// sent again.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';

@@ -12,7 +12,10 @@ import { stackedWindows, xdotool } from '../support/real-input.ts';
 const modifiers = { ctrl: 37, shift: 50, alt: 64, super: 133 };
 const locksAndModifiers = [37, 50, 62, 64, 66, 77, 78, 92, 105, 108, 133, 134, 203, 204, 205, 206, 207];
 const keys = Array.from({ length: 247 }, (_, at) => 9 + at).filter((key) => !locksAndModifiers.includes(key));
-/** Not pressed: Ctrl+W, Super+W and Alt+F4 close the window, Ctrl+Shift+Space opens the launcher, F6 leaves a page. */
+/**
+ * Keys that this test doesn't press: Ctrl+W, Super+W and Alt+F4 close the window, Ctrl+Shift+Space opens the launcher,
+ * F6 leaves a page.
+ */
 const isOurs = (combination: string) =>
   /^(ctrl\+25|(ctrl\+)?super\+25|alt\+(super\+)?70|ctrl\+shift\+65|(.*\+)?72)$/.test(combination);
 

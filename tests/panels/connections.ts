@@ -1,4 +1,4 @@
-// What an owner does in the panels of connections, site logins and apps, for journeys, pictures and figures.
+// What an owner does in the panels of connections, site logins and apps, for journeys, pictures and the bench.
 import type { PracticeApp } from '../support/practice-app.ts';
 import { switchTo } from '../support/sidebar.ts';
 import { cardOf, openPanel, press } from '../support/work-panels.ts';

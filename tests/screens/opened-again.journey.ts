@@ -9,7 +9,8 @@ import { placesOf } from './walk/places.ts';
 const MOST_ROUNDS = 4;
 
 /**
- * Measures the page after more and more visits. Parts that load late are added only once, but leftovers at each visit.
+ * Measures the page after more and more visits. Parts that load late make it larger only once, but leftovers do at each
+ * visit.
  */
 async function growsWith({ page }: PracticeApp, visit: () => Promise<unknown>) {
   const tools = await page.context().newCDPSession(page);

@@ -219,7 +219,7 @@ test('own photos become slides in their order; a file that is too large adds non
   ]);
 });
 
-/** Turns a photo into one that a camera saved upright: stored on its side, with a note to turn it by 90 degrees. */
+/** Makes a photo like those that cameras take upright: stored on its side, with a note to turn it by 90 degrees. */
 function turned(jpeg: Buffer): Buffer {
   const orientation = [0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0];
   const facts = Buffer.from([...Buffer.from('Exif\0\0MM\0*'), 0, 0, 0, 8, 0, 1, ...orientation, 0, 0, 0, 0]);

@@ -64,7 +64,7 @@ test('a web screen that was left makes no requests and keeps what was typed; a h
   await expect.poll(async () => [asked(), await page.locator('dialog[open]').count()]).toEqual([before, 0]);
   await openScreen(app, 'core');
   await expect.poll(() => page.getByRole('textbox', { name: 'Note' }).inputValue()).toBe('Half a sen');
-  // the browser reports the dialog's closing only after the owner has come back, which must not ask anything
+  // the browser reports the dialog's closing only after the owner has come back: the app mustn't ask anything then
   await page.evaluate(`closeEmbed(); openEmbed('core')`);
   await expect.poll(() => page.getByRole('textbox', { name: 'Note' }).inputValue()).toBe('Half a sen');
   await page.keyboard.press('Escape');

@@ -60,8 +60,8 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
     .poll(() => platform.requests(change).at(-1)?.body)
     .toEqual({ group: 'g_visits', pinned: false });
 
-  // each name is sent after the previous one was saved. The last one is sent too, although the list still shows that
-  // name
+  // each name is sent after the previous one was saved. The last one is sent too, although it is the name that the list
+  // still shows
   const letFirstCome = holdNext(app, change);
   await page.locator(gardenRow(1)).focus();
   for (const name of ['First', 'Second', 'The Cohens']) {

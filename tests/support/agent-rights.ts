@@ -1,7 +1,9 @@
 import type { Journey } from './journey.ts';
 import { openScreen, openTab, press } from './screens.ts';
 
-/** Changes what agents may do, and who shares two connections. Resolves with a function that saves all of it. */
+/**
+ * Changes what agents may do, and which of them may use two connections. Resolves with a function that saves all of it.
+ */
 export async function changeRights(app: Journey) {
   const box = await openScreen(app, 'agent_perms');
   const cell = (row: string, agent: string) =>

@@ -17,7 +17,10 @@ export async function startControlledDesktop() {
   const desktop = await startPracticeDesktop();
   start(accessibility, ['--launch-immediately']);
 
-  /** Resolves once the form's window has the focus. It closes with the test, or with the returned function. */
+  /**
+   * Resolves once the form's window has the focus. The window closes when the test ends or the returned function is
+   * called.
+   */
   async function openForm(title: string, button = 'Save') {
     const file = join(makeFolder(), 'form.ui');
     writeFileSync(file, formOf(title, button));

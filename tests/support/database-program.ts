@@ -114,7 +114,7 @@ interface Answer {
 
 let countStarted = 0;
 
-/** Starts the program, not as a child of this process, since those count as the app's. `home` is for its socket. */
+/** Starts the program, not as a child of this process, since those count as the app's. Its socket lies in `home`. */
 export async function startDatabaseProgram(home: string): Promise<DatabaseProgram> {
   const path = join(home, `program-${++countStarted}`);
   const server = createServer().listen(path);

@@ -1,5 +1,5 @@
-// Opens what carries out agents' actions, with a folder of the owner's files and with the activity log, which keeps
-// earlier versions of changed files.
+// Opens the part of the app that carries out agents' actions, with a folder of the owner's files and with the activity
+// log, which keeps earlier versions of changed files.
 import { makeFolder, type FolderMap } from './folders.ts';
 import { openActions } from './practice-actions.ts';
 import { openActivityLog, record } from '../../app/src/owner-files/activity-log.ts';

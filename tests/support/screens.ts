@@ -70,7 +70,10 @@ export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, te
 export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within = '#embed-host') =>
   page.locator(within).getByRole('button', { name, exact: true }).first().click();
 
-/** As if the owner came back after a minute. The driven window always has the focus, so it is sent the events. */
+/**
+ * Acts as if the owner came back to the window after a minute. The driven window always has the focus, so the events
+ * are sent by script.
+ */
 export const returnToWindow = ({ page }: Pick<PracticeApp, 'page'>) =>
   page.evaluate(() => {
     window.dispatchEvent(new Event('blur'));

@@ -19,7 +19,8 @@ import { changedRows, listsOf, longestOf, pagesOf } from './walk-report.ts';
 
 interface Wish {
   /**
-   * One of `applications`, or the address of an application that already runs. Without it, the practice application.
+   * One of `applications`, or the address of an application that already runs. If missing, the practice application is
+   * captured.
    */
   name?: string;
   user?: string;

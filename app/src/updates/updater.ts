@@ -48,7 +48,10 @@ function restoredPhase(): Partial<UpdateView> {
   return isAboveRunning(failed) ? { phase: 'blocked', latest: failed, update: { version: failed } } : {};
 }
 
-/** Confirms to the loader that this version works, at the main window's first call. Removes older versions. */
+/**
+ * Called when the main window makes its first call. Confirms to the loader that this version works, and removes older
+ * versions.
+ */
 export function confirmBoot() {
   const loader = activeLoader();
   if (!loader) return;

@@ -35,8 +35,8 @@ export async function watchLife(page: Page) {
 const places = new Map<string, string | undefined>();
 
 /**
- * Where in a screen's code something was started. Undefined for what the window started, for toasts, which stay, and
- * for unsaved work, which is written to the disk a moment later.
+ * Where in a screen's code something was started. Undefined for what the window started, for toasts, which stay when
+ * the owner leaves the screen, and for unsaved work, which is written to the disk a moment later.
  */
 function placeInScreen(stack: string) {
   if (places.has(stack)) return places.get(stack);

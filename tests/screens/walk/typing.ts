@@ -21,7 +21,7 @@ interface Typing {
    * stay in the view or to go on.
    */
   asksFirst?: 'and stays' | 'and goes';
-  /** Set if the test only types texts. On this screen, changed choices would lead to a question at each further tab. */
+  /** Set if the test only types texts. This screen would ask about changed choices at each further tab. */
   onlyTypes?: boolean;
   /** Whether `leave` may end the app. Then no control that makes a record is pressed: a restart wouldn't reopen it. */
   ends?: boolean;

@@ -26,7 +26,8 @@ export interface RunningApplication {
   /** Every database row or file, under the table or folder it is in. A capture must leave them unchanged. */
   rows(): Promise<Map<string, string[]>>;
   /**
-   * Matches changes that a mere visit causes. A change is a text such as "sessions + …", which begins with its place.
+   * Matches changes that a mere visit causes. A change is a text such as "sessions + …", which begins with the table or
+   * folder that has changed.
    */
   marks: RegExp;
   stop(): Promise<unknown>;

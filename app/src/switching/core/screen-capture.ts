@@ -35,8 +35,8 @@ export interface CapturedScreen {
 }
 
 /**
- * A page that shows less than this part of its first content counts as filtered. The size of a page changes a little by
- * itself, for example with the time of day.
+ * A page counts as filtered if it shows less than this part of what it showed when it was captured. Its size also
+ * changes a little by itself, for example with the time of day.
  */
 const FILTERED = 0.7;
 

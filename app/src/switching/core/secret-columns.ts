@@ -74,7 +74,10 @@ export function withoutSecretColumns(
   ]);
 }
 
-/** Like `withoutSecretColumns`, for a list whose first row has the headings. Leaves lists of names and values alone. */
+/**
+ * Like `withoutSecretColumns`, for a list whose first row has the headings. Doesn't change a list whose rows are names
+ * with their values.
+ */
 export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
   const [heads, ...others] = rows;
   const areBelow =

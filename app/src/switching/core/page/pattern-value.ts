@@ -1,7 +1,7 @@
 // Finds a short text that a field's `pattern` accepts, by adding one letter after the other.
 const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_ .@';
 /**
- * The letters that are tried after the first letter. Separators come first, or the text might never get to the
+ * The letters that are tried in every place but the first. Separators come first, or the text might never get to the
  * separator that the pattern needs.
  */
 const ONWARDS = [...'@.-_ 0123456789', ...LETTERS];

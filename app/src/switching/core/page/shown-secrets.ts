@@ -52,8 +52,8 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
 const COVER = 'qve2-switching-secret';
 
 /**
- * Styles that make letters invisible. Used in fields and drawings. Elsewhere a highlight covers secrets, but browsers
- * don't draw it there.
+ * Styles that make letters invisible. Used for secrets in fields and drawings, where browsers don't draw the highlight
+ * that covers all other secrets.
  */
 const WITHOUT_LETTERS = {
   '-webkit-text-fill-color': 'transparent',
