@@ -116,7 +116,7 @@ test('Enter corrects a live run, no refused note is lost, and after "Stop" a new
   await write(app, 'From the box');
   await app.text('#activity').toContain('Message queued');
   await page.locator('.composer-queue-item button', { hasText: 'Edit' }).click();
-  // the app has saved the draft by now, but first shows "Message queued" long enough to be read
+  // within this time the draft is saved, but the notice of that waits until "Message queued" could be read
   await page.waitForTimeout(600);
   await app.text('#activity').toContain('Message queued');
   await page.locator('#steer-input').fill('From the bar');

@@ -112,8 +112,8 @@ async function noteRenewed(folder: string, point: string, files: Renewed[]) {
 }
 
 /**
- * Open files that an agent's command has deleted, or replaced while programs go on writing into the old file. Each with
- * the second name by which the old file still exists.
+ * Returns the files that programs still have open although an agent's command has deleted or replaced them. Each comes
+ * with its second name, a hard link by which the old file still exists.
  */
 export async function unlinkedAmong(
   { folder, held }: Watched,

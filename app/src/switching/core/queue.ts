@@ -205,7 +205,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return changed.length === 1 && DRAWN_BY.test(name) && DRAWN_AS.test(to.get(name) ?? '');
   }
 
-  /** How many views of the same kind as this address looked like an earlier view. */
+  /** How many pages with the same parameters in their address looked like an earlier page. */
   const timesAlike = (url: string) =>
     Math.min(...parametersOf(url).map((parameter) => crawl.now.views?.alike?.[parameter] ?? 0));
 

@@ -32,7 +32,7 @@ export function changePolicy(control: HTMLElement, change: () => Promise<PolicyV
   });
 }
 
-/** The foot of a section. It shows why a change has failed if the changed row no longer exists. */
+/** The foot of a section. If a change fails and its row is gone by then, the foot shows the error. */
 export function sectionFoot(...content: HTMLElement[]): HTMLElement {
   const foot = el('div', 'section-foot');
   foot.dataset.writeRow = '';
