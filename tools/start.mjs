@@ -109,7 +109,7 @@ async function startUnseen() {
   return child;
 }
 
-/** Starts the practice platform, unless one runs, and resolves with its address. */
+/** Starts the practice platform, unless one runs, and prepares the app's profile for it. Resolves with its address. */
 async function startPractice() {
   const { practiceAccounts, practicePort } = await import('../practice-platform/index.ts');
   const { signInProfile } = await import('../tests/support/practice-session.ts');

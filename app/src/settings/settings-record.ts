@@ -13,7 +13,7 @@ export interface Settings {
   session_platform?: string;
   /** Address of the realtime voice service. If it is missing or empty, the service's public address is used. */
   realtime_origin?: string;
-  /** A second domain of the platform's own site. */
+  /** A second domain of the platform's own site. Pages there count as results of agents' work. */
   second_site_domain?: string;
   /** The e-mail addresses of owners who share one Business Brain instead of each having their own. */
   shared_brain_identities?: string[];

@@ -159,7 +159,7 @@ export interface CrawlRecord {
   unread?: string[];
   /** Maps each folder to how many addresses in it were files instead of pages. */
   files?: Record<string, number>;
-  /** The addresses of the first and the last page that loaded. */
+  /** The first and the last address that loaded. If another page fails, they show whether the application still works. */
   proven?: string[];
   /** The kinds of pages that never stopped changing and were captured all the same. */
   restless?: string[];

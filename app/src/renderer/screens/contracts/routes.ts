@@ -395,7 +395,7 @@ export function contractsApi(ctx: MakingContext) {
       readFile(await ctx.upload(BASE + space(wid, '/files'), file, { language })),
     compose: async (wid: string, title: string, text: string, language: string) =>
       readFile(await post(space(wid, '/compose'), { title, text, format: 'html', language })),
-    /** The picture of a page; empty if the platform has none. */
+    /** The picture of a page; empty if it couldn't be read. */
     pagePicture: (file: string, page: number) =>
       ctx.picture(`${BASE}/files/${id(file)}?page=${page}`, 'image/png'),
     async suggestFields(file: string, page: number, language: string) {
