@@ -13,7 +13,7 @@ import { ChangedSince } from './known-replace.ts';
 vi.mock('./find-program.ts', { spy: true });
 vi.mock('./exact-names.ts', { spy: true });
 
-/** The errors of disks on which a file can't have a second name. */
+/** The errors of disks that have no hard links. */
 const refusals = new Map([
   ['on a memory stick', 'EPERM'],
   ['on a cloud drive', 'EIO'],

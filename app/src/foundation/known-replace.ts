@@ -156,7 +156,7 @@ async function replaceByStepping(temporary: string, place: string, kept: string)
   if (!isKnown || !isPlaced) throw new ChangedSince(place);
 }
 
-/** Whether the disk can give a file a second name (a hard link). Memory sticks can't. */
+/** Whether the disk has hard links. Memory sticks don't. */
 async function takesHardLinks(file: string, name: string): Promise<boolean> {
   try {
     await link(file, name);

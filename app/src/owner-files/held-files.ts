@@ -38,15 +38,15 @@ interface OpenFile {
   deleted?: { copied: string; restsUntil: number };
 }
 
-/** Maps second names to the files that the app keeps open. */
+/** Maps the app's hard links to the files that the app keeps open. */
 const openFiles = new Map<string, OpenFile>();
 const turns = makeTurns();
 let timer: NodeJS.Timeout | undefined;
 
-/** Files with second names, in a folder in which agents work. */
+/** The open files of a folder in which agents work. The app has made a hard link to each, so that none is lost. */
 interface HeldFiles {
   folder: string;
-  /** Maps the files' paths in the folder to their second names. */
+  /** Maps the files' paths in the folder to these hard links. */
   held: ReadonlyMap<string, string>;
   /** All files of the folder, by their paths. */
   files: ReadonlyMap<string, unknown>;
@@ -58,7 +58,7 @@ interface HeldFiles {
 }
 
 /**
- * Gives a file the second name `path`. A database's journal gets one too, because it may have data that the database
+ * Makes `path` a hard link to a file. A database's journal gets one too, because it may have data that the database
  * lacks. With `isNamed` false the app only keeps the file open, as it does on another disk.
  */
 export async function hold(place: string, path: string, isNamed = true): Promise<boolean> {
@@ -83,7 +83,7 @@ export async function hold(place: string, path: string, isNamed = true): Promise
 /** Whether the app only keeps the file open. */
 export const isOnlyOpen = (path: string) => openFiles.has(path);
 
-/** Gives up a file's second name. */
+/** Removes the app's hard link to a file. */
 export async function letGo(path: string) {
   await close(path);
   await rm(path, { force: true });
@@ -141,13 +141,13 @@ export async function reconnectPrograms(
 }
 
 /**
- * A file that still has its second name but whose first name is gone or belongs to another file. Also a database of
- * which only the journal has lost its first name.
+ * A file that still exists by the app's hard link, but whose own path is gone or belongs to another file. Also a
+ * database of which only the journal has lost its first name.
  */
 interface Unnamed {
   rel: string;
   place: string;
-  /** The second name. */
+  /** The app's hard link. */
   path: string;
   /** The result of `versionOf` for the file that has the first name now. */
   version: string | undefined;
@@ -184,7 +184,7 @@ async function isReplacedByCopy({ place, path, parts }: Unnamed, earlier: string
 }
 
 /**
- * Whether the file at `place`, or its journal, has the same content as the file with this second name has now, or as
+ * Whether the file at `place`, or its journal, has the same content as the file with this hard link has now, or as
  * `earlier`, a copy of that file.
  */
 export async function isCopied(place: string, path: string, earlier: string, ending = ''): Promise<boolean> {
@@ -216,8 +216,8 @@ export async function close(path: string) {
 }
 
 /**
- * The facts of a file with a second name, or of the part of a database with this ending. `isElsewhere` tells whether it
- * still has another name.
+ * The facts of a file with such a hard link, or of the part of a database with this ending. `isElsewhere` tells whether
+ * it still has another name.
  */
 export async function heldFacts(path: string, ending = '') {
   const file = openFiles.get(path)?.parts.get(ending);
@@ -226,7 +226,7 @@ export async function heldFacts(path: string, ending = '') {
   return found && { ino: found.ino, dev: found.dev, isElsewhere: found.nlink > others };
 }
 
-/** Whether the file with this second name exists, but not at `place`: it was deleted, moved or replaced there. */
+/** Whether the file with this hard link exists, but not at `place`: it was deleted, moved or replaced there. */
 export async function isApart(place: string, path: string): Promise<boolean> {
   const [present, file] = [await lstat(place).catch(() => undefined), await heldFacts(path)];
   return file !== undefined && !(present && fileId(present) === fileId(file));
@@ -238,7 +238,7 @@ async function isHidden(file: FileHandle): Promise<boolean> {
   return place.endsWith(' (deleted)') && isByProgram(dirname(place));
 }
 
-/** The second names in `paths` whose files some program may still be writing. */
+/** The hard links in `paths` whose files some program may still be writing. */
 export async function writtenByAnybody(paths: string[]): Promise<Set<string>> {
   const names = new Map(
     paths.map((path) => {

@@ -43,7 +43,7 @@ export async function journalsAmong(
 interface Place {
   folder: string;
   journals: Journals;
-  /** The second names of files that programs have open. */
+  /** The app's hard links to files that programs have open. */
   held: ReadonlyMap<string, string>;
 }
 

@@ -23,7 +23,7 @@ import type { Watched } from './watched-folder.ts';
  */
 export const MOST_SHARED = 100;
 
-/** Programs that refuse to pack or unpack a file with a second name, as `programName` gives them. */
+/** Programs that refuse to pack or unpack a file with two hard links, as `programName` gives them. */
 const NEED_ONE_NAME = new Set(
   'gzip gunzip bzip bunzip pbzip lbzip xz unxz lzma unlzma compress uncompress'.split(' '),
 );
@@ -40,8 +40,8 @@ export function needsOneName(command = '', cwd = ''): boolean {
 }
 
 /**
- * Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. With
- * `isNamed` false they are only kept open, also those that have got such a name for other commands that still run.
+ * Gives files that programs have open a second hard link, so that an agent can't destroy them by deleting the first.
+ * With `isNamed` false they are only kept open, also those that have got such a name for other commands that still run.
  */
 export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean) {
   const renewed: Renewed[] = [];
@@ -81,7 +81,7 @@ export async function releaseHeld({ folder, held, timesOfLinks }: Watched) {
 }
 
 /**
- * Reads a file's change times. Call this before the file gets or loses a second name, and the returned function
+ * Reads a file's change times. Call this before the file gets or loses a hard link, and the returned function
  * afterwards: it returns the times that have changed.
  */
 async function changeTimes(place: string) {
@@ -113,7 +113,7 @@ async function noteRenewed(folder: string, point: string, files: Renewed[]) {
 
 /**
  * Returns the files that programs still have open although an agent's command has deleted or replaced them. Each comes
- * with its second name, a hard link by which the old file still exists.
+ * with a hard link by which the old file still exists.
  */
 export async function unlinkedAmong(
   { folder, held }: Watched,

@@ -87,7 +87,7 @@ export function addFiles(id: string, added: SurveyedFile[]): Promise<unknown> {
 }
 
 /**
- * Call this when an agent has deleted a file that a program has open, and the app still has it by a second name. A
+ * Call this when an agent has deleted a file that a program has open, and the app still has it by a hard link. A
  * restore point that holds no files itself can then be restored too, to bring this file back.
  */
 export async function coverHeld(id: string, rel: string) {

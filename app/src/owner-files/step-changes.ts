@@ -51,7 +51,7 @@ export interface FileChange {
 
 /** A file that was deleted or replaced while a program had it open. */
 export interface HeldFile {
-  /** The file's second name, by which it still exists. */
+  /** The app's hard link to the file, by which it still exists. */
   path: string;
   /** The last state of the file without anything that a program has written since. */
   state: FileState;
@@ -121,7 +121,7 @@ export interface StepChanges {
   marks?: ChangedMark[];
 }
 
-/** A file's path, and its change time before and after the app gave it a second name, if nothing else changed it. */
+/** A file's path, and its change time before and after the app made a hard link to it, if nothing else changed it. */
 export type Renewed = [rel: string, was: number, now: number];
 
 /**

@@ -33,7 +33,7 @@ export interface Step {
   sawOthers?: true;
   /** The command was started to go on in the background, as servers do. */
   goesOn?: boolean | undefined;
-  /** The command packs files with a program that refuses those with a second name; see `Watched.held`. */
+  /** The command packs files with a program that refuses those with two hard links; see `Watched.held`. */
   needsOneName?: boolean;
   /**
    * The command's first moments are over and it goes on in the background, or it has ended and left processes running.
@@ -88,11 +88,11 @@ export interface Watched {
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
   /**
-   * Maps files that programs had open to their second names (hard links), so that an agent can't delete what they
+   * Maps files that programs had open to the hard links that the app gave them, so that an agent can't delete what they
    * write.
    */
   held: Map<string, string>;
-  /** The change times that files got from their second names. They don't tell when a program changed the file. */
+  /** The change times that files got from these hard links. They don't tell when a program changed the file. */
   timesOfLinks: Set<number>;
   /** True if the programs ended while the app wasn't running, or while the folder was renamed or its disk unplugged. */
   missedEnd?: true;

@@ -69,8 +69,8 @@ export function askingButton(
 
 /**
  * A button that lets an agent run once. It then stays disabled until `renew` is called, because each run costs credits.
- * Call `renew` with each new list. `readAgain` reads the list after the run, so that no list from before it can enable
- * the button.
+ * Call `renew` whenever the panel's list was read. `readAgain` reads it after the run, so that no list from before can
+ * enable the button.
  */
 export function runNowButton(run: () => Promise<unknown>, readAgain: () => Promise<void>) {
   const button = actionButton('', '', async () => {

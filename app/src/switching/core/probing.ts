@@ -63,7 +63,8 @@ export function makeProbing(
     const inventory = recordOf(pass)?.interactive ?? [];
     try {
       const candidates = candidatesOf(pass, inventory, await seal.raise());
-      // the document may have changed while its lists were read or, for a frame, while the page around it was explored
+      // the document may have changed while its controls were listed or, if it's a frame's, while the page around it was
+      // explored
       if ((frame || (await settling.leftFor(item))) && !(await bringBack(pass, settling))) {
         report.warn('בדיקת המסך נעצרה: לא ניתן לאמת את הפקדים אחרי שחזור');
         return;
