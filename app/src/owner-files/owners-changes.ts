@@ -11,11 +11,13 @@ import { isByOwner, versionOf } from './agents-changes.ts';
 import { holdsNothing, NEW_ROWS } from './databases.ts';
 import { type Version, versionAmong, isUnknown } from './file-versions.ts';
 import { repositoryAmong } from './folder-survey.ts';
+import { gitFolderOf } from './git-history.ts';
 import { heldFacts } from './held-files.ts';
 import { markAt, modeIn, modeOfNewFiles, savedMark } from './marks.ts';
 import { showsNoMore } from './other-owners.ts';
 import type { Saved } from './point-store.ts';
 import { hooksAndInfo } from './repositories.ts';
+import { lastMoveOfRefs } from './repository-marks.ts';
 import {
   changesSince,
   isSameState,
@@ -83,10 +85,10 @@ export interface OwnersChanges {
    */
   of(place: string, saved: string, how?: { isMarked?: boolean; isGone?: boolean }): Promise<OwnersWork>;
   /**
-   * Whether the owner has worked in a repository that an agent has begun since the restore point: has committed or
-   * staged something, or changed its settings or hooks.
+   * Whether the owner has worked in a repository that an agent has begun or moved since the restore point: has committed
+   * or staged something or changed its branches (`hasCommits`), or only its settings or hooks.
    */
-  inRepository(place: string): Promise<Pick<OwnersWork, 'yours'>>;
+  inRepository(place: string): Promise<Pick<OwnersWork, 'yours'> & { hasCommits?: true }>;
   /**
    * The mode that the owner has given a file since its copy `saved` was made, so that others can't read it, or so that
    * it can be run. Undefined if an agent has set the present mode, or if nothing is known.
@@ -191,8 +193,15 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     return known.get(await markAt(folder, rel, isInRepository)) ?? { yours: 'yes' };
   }
 
-  async function inRepository(place: string): Promise<Pick<OwnersWork, 'yours'>> {
-    for (const name of ['HEAD', 'config', ...(await hooksAndInfo(place))]) {
+  async function inRepository(path: string): ReturnType<OwnersChanges['inRepository']> {
+    const place = await gitFolderOf(path);
+    const checkout = await byMark(join(place, 'HEAD'), true);
+    if (checkout.yours) return { yours: checkout.yours, hasCommits: true };
+    // a branch, tag or stash may be new, or somebody may have sent commits from elsewhere
+    const last = await lastMoveOfRefs(place);
+    const isAgents = steps.some(({ began = Infinity, at }) => began <= last && last <= at);
+    if (last > since && !isAgents) return { yours: 'maybe', hasCommits: true };
+    for (const name of ['config', ...(await hooksAndInfo(place))]) {
       const { yours } = await byMark(join(place, name), true);
       if (yours) return { yours };
     }

@@ -372,6 +372,22 @@ test('a repository that an agent made goes, and the owner is asked about others'
   expect([existsSync(at('own')), existsSync(at('site'))]).toEqual([false, false]);
 });
 
+test('a project that an agent has cloned or renamed stays as a whole once the owner has committed there', async () => {
+  const { folder, run, takePoint } = await setUp();
+  run('git init -q --bare -b main ../shop.git; mv ../shop.git shop.git; git push -q shop.git main');
+  const id = await takePoint();
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const end = await watchStep(folder, who, { id, at_ms: Date.now() });
+  run('git clone -q . site; git clone -q . other; mv shop.git website.git');
+  await end();
+  run(`cd site; echo 9.90 > a; git commit -q -m Price a; git push -q ../website.git HEAD:prices`);
+  const plan = await points.preview(id);
+  const removed = plan.ok ? plan.files.filter(({ does }) => does === 'remove') : [];
+  const asked = removed.flatMap(({ rel, yours }) => (yours ? rel : []));
+  expect(asked).toEqual(expect.arrayContaining(['site/.git', 'site/a', 'site/b', 'website.git']));
+  expect(asked.filter((rel) => rel.startsWith('other'))).toEqual([]);
+});
+
 test.each([
   `rm -rf .git; git init -q; git add a; git ${COMMIT} New`,
   'git init -q --separate-git-dir moved.git',

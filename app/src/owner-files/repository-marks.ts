@@ -1,6 +1,6 @@
 /** Tells what a repository's files are for, and describes what is checked out in it. */
 import { join } from 'node:path';
-import { entriesOf, readFile } from '../foundation/exact-names.ts';
+import { entriesOf, lstat, readFile } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
@@ -75,6 +75,19 @@ export const isOfCheckout = (file: string) =>
   UNDER_WAY.test(file) || /^(HEAD|logs\/HEAD|reftable\/tables\.list)$/.test(file);
 
 export const isPassing = (file: string) => PASSING.test(file);
+
+/** When a branch, tag or stash was last made or moved, in milliseconds since 1970. */
+export async function lastMoveOfRefs(repository: string): Promise<number> {
+  const places = ['refs', 'logs', 'reftable', 'worktrees'];
+  const files = (await mapFewAtOnce(4, places, (place) => filesBelow(repository, place))).flat();
+  const times = await mapFewAtOnce(4, ['packed-refs', ...files], (file) =>
+    lstat(join(repository, file)).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => 0,
+    ),
+  );
+  return times.reduce((last, time) => Math.max(last, time), 0);
+}
 
 export async function filesBelow(folder: string, rel: string): Promise<string[]> {
   const entries = await entriesOf(join(folder, rel)).catch(() => []);

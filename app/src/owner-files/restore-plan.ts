@@ -8,14 +8,13 @@ import type { PlannedFile } from '../shared/records/restore.ts';
 import { besideJournal, isDatabase } from './databases.ts';
 import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
-import { gitFolderOf } from './git-history.ts';
-import { otherDifferences } from './links-and-folders.ts';
+import { otherDifferences, wasThere } from './links-and-folders.ts';
 import { markDeleted, bringBeside, type Displaced } from './moved-files.ts';
 import { neededFiles } from './needed-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
 import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
 import { ownersChanges, type OwnersChanges, type OwnersWork } from './owners-changes.ts';
-import { ownedAs, savedCopy, type Difference } from './point-store.ts';
+import { isOfUndo, ownedAs, savedCopy, type Difference } from './point-store.ts';
 import { planRemoval, amongUnsavedSets, lostPart } from './removal-plan.ts';
 import { isOfCommits } from './repositories.ts';
 import type { Restorable } from './restorable.ts';
@@ -152,7 +151,7 @@ export async function planRestore(
     }: OwnersWork = deletedByOwner.has(rel)
       ? { yours: 'yes' }
       : begunAnew.has(rel)
-        ? await owners.inRepository(await gitFolderOf(place))
+        ? await owners.inRepository(place)
         : isOfCommits(point, rel)
           ? {}
           : await owners.of(place, saved, { isMarked: marked.has(rel), isGone: Boolean(inTheWay) });
@@ -233,7 +232,17 @@ export async function planRestore(
     const isAsSaved = yours === 'maybe' && does === 'recreate' && !closed.has(fileSet);
     if (yours && !newer.has(rel) && !isAsSaved) incomplete.add(fileSet);
   }
-  files.push(...(await asNewRepositories(repositories, files, target, owners)));
+  const newRepositories = await asNewRepositories(repositories, files, target, owners);
+  // what the owner has committed in a project that an agent has cloned or moved needs the project's other files
+  const projects = await mapFewAtOnce(MOST_AT_ONCE, newRepositories, async ({ rel, yours }) => {
+    const isNew = yours && !isOfUndo(point) && !(await wasThere(point, dirname(rel)));
+    return isNew && (await owners.inRepository(join(folder, rel))).hasCommits ? dirname(rel) : [];
+  });
+  const projectOf = repositoryAmong(projects.flat());
+  for (const file of files)
+    if (file.does === 'remove' && !file.yours && projectOf(file.rel))
+      Object.assign(file, { yours: 'maybe', isNeeded: true });
+  files.push(...newRepositories);
   files.sort((a, b) => inOrder.compare(a.rel, b.rel));
   const planned: PlannedFile[] = [];
   for (const file of asChosenTogether(files, point.manifest)) {
