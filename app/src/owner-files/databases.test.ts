@@ -195,8 +195,9 @@ test.runIf(process.platform === 'linux')(
     const preview = await points.preview(id);
     const files = preview.ok ? preview.files : [];
     expect(await points.restore(id, files)).toEqual({ ok: false, reason: 'in_use', in_use });
-    expect(await points.restore(id)).toMatchObject({ ok: false, failed: ['old data/orders: open in sleep'] });
-    expect(readFolder(folder)).toEqual({ 'data/orders': 'bread\n', 'old data/orders': 'bread\n' });
+    const failed = ['old data/orders: open in sleep', 'data/orders: open in sleep'];
+    expect(await points.restore(id)).toMatchObject({ ok: false, failed });
+    expect(readFolder(folder)).toEqual({ 'old data/orders': 'bread\n' });
     end();
     await expect.poll(() => points.restore(id), { timeout: 5000 }).toMatchObject({ ok: true });
     expect(readFolder(folder)).toEqual({ 'data/orders': 'bread\n' });
@@ -313,6 +314,8 @@ function ordersIn(folder: string): string {
 const waysBack = [
   ['restore', 'rm shop.db*'],
   ['undo', 'rm shop.db*'],
+  ['restore', 'mkdir old; mv shop.db* old'],
+  ['undo', 'mkdir old; mv shop.db* old'],
   ['restore', 'sed -i s/bread/cake/ shop.db*'],
   ['restore on another disk', 'rm shop.db*'],
   ['restore on another disk', 'rm shop.db-*'],
@@ -331,7 +334,8 @@ test.runIf(hasPython).each(waysBack.filter(([way]) => hasOtherDisk || !way.inclu
     await expect.poll(() => existsSync(at('taken'))).toBe(true);
     const [point] = await points.list();
     const plan = await points.preview(point!.id);
-    const refused = { reason: 'in_use', in_use: { names: ['shop.db'] } };
+    const names = [existsSync(at('old')) ? 'old/shop.db' : 'shop.db'];
+    const refused = { reason: 'in_use', in_use: { names } };
     expect(await points.restore(point!.id, plan.ok ? plan.files : [])).toMatchObject(refused);
     process.kill(pid);
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
@@ -441,13 +445,40 @@ test.runIf(hasPython && process.platform === 'linux').each([
   expect(ordersIn(folder)).toBe('bread rolls');
 });
 
-test.runIf(hasPython && hasOtherDisk)(
-  'a database in use on another disk comes back as it was before an agent moved and then changed it',
+test.runIf(hasPython && process.platform === 'linux')(
+  'a database that its owner has gone on with where an agent had moved it comes back with the latest orders',
   async () => {
-    const { folder, at } = await placeOnOtherDisk();
+    const { folder } = await makePlace({ page: 'old' });
+    const pid = await startShop(folder);
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync('/bin/sh', ['-c', 'mkdir old; mv shop.db* old'], { cwd: folder });
+    await end?.();
+    process.kill(pid);
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    for (const order of ['rolls', 'cake']) {
+      const add = `import sqlite3; sqlite3.connect('old/shop.db').executescript("INSERT INTO orders VALUES ('${order}')")`;
+      execFileSync('/usr/bin/python3', ['-c', add], { cwd: folder });
+      await pause(20);
+    }
+    const [point] = await points.list();
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+    expect(ordersIn(folder)).toBe('bread rolls cake');
+  },
+);
+
+const MOVE_AND_CHANGE = ['mkdir old; mv shop.db* old', `/usr/bin/python3 -c "$1"`];
+
+test.runIf(hasPython && hasOtherDisk).each([
+  ['another disk', MOVE_AND_CHANGE],
+  ['this disk', MOVE_AND_CHANGE],
+  ['this disk', [MOVE_AND_CHANGE.join('; ')]],
+])(
+  'a database in use on %s comes back as it was before an agent moved and then changed it (%j)',
+  async (disk, commands) => {
+    const { folder, at } = await (disk === 'this disk' ? makePlace({ page: 'old' }) : placeOnOtherDisk());
     const pid = await startShop(folder);
     const change = `import sqlite3; sqlite3.connect('old/shop.db').executescript("UPDATE orders SET name = 'cake'")`;
-    for (const command of ['mkdir old; mv shop.db* old', `/usr/bin/python3 -c "$1"`]) {
+    for (const command of commands) {
       const end = await beforeStep(folder, origin, {
         kind: 'run_command',
         agent_id: 'maya',
@@ -456,6 +487,8 @@ test.runIf(hasPython && hasOtherDisk)(
       execFileSync('/bin/sh', ['-c', command, 'sh', change], { cwd: folder });
       await end?.();
     }
+    process.kill(pid, 'SIGUSR1');
+    await expect.poll(() => existsSync(at('taken'))).toBe(true);
     process.kill(pid, 'SIGKILL');
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
     expect(await undo(talk, at('shop.db'), { force: true })).toMatchObject({ ok: true });

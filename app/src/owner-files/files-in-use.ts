@@ -11,12 +11,13 @@ import {
   type FormerPlaces,
   type Holder,
 } from '../foundation/programs-using-files.ts';
+import { pathBelow } from '../foundation/real-path.ts';
 import type { InUse, PlannedFile } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS, SHARED, usesWal } from './databases.ts';
 import { savedCopy, type Saved } from './point-store.ts';
 import { writersOfFileSets } from './file-sets.ts';
 import { heldFacts } from './held-files.ts';
-import { changesSince } from './step-changes.ts';
+import { changesSince, placeOfMoved } from './step-changes.ts';
 
 const MOST_NAMED = 5;
 
@@ -39,6 +40,11 @@ export async function waysBack(
   );
   for (const [path, closeFirst] of await ownersWriters(removed.keys()))
     ways.set(removed.get(path)!, { closeFirst });
+  const isBack = new Set(rels);
+  for (const [place, closeFirst] of await writersOfMoved(point.at_ms, removed)) {
+    const rel = pathBelow(folder, place);
+    if (isBack.has(rel)) ways.set(rel, { closeFirst });
+  }
   const databases = new Set<string>();
   for (const rel of rels) if (await isDatabase(savedCopy(point.id, rel))) databases.add(rel);
   const partsOf = (rel: string) =>
@@ -99,6 +105,22 @@ export async function placesOfHeld(since: number): Promise<FormerPlaces> {
       if (facts && !facts.isElsewhere) places.set(fileId(facts), join(folder, rel));
     }
   return places;
+}
+
+/**
+ * The programs that go on writing to files that agents have moved since the time `since`, by the files' earlier places.
+ * What comes back there would lack all that these programs write from then on. Leaves out files whose present places are
+ * `known`.
+ */
+export async function writersOfMoved(since: number, known: ReadonlyMap<string, string> = new Map()) {
+  const moved = new Map<string, string>();
+  for (const step of await changesSince(since, () => true))
+    for (const change of step.files) {
+      const place = change.held && !change.now && (await placeOfMoved(change, step));
+      if (place && !known.has(place)) moved.set(place, join(step.folder, change.rel));
+    }
+  const writers = moved.size ? await ownersWriters(moved.keys()) : [];
+  return new Map([...writers].map(([place, programs]) => [moved.get(place)!, programs]));
 }
 
 /** Returns a test: whether an agent has moved a file here since the restore point, while a program had it open. */

@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { lstat, lstatIfThere } from '../foundation/exact-names.ts';
 import { sha256File, SMALL } from '../foundation/file-digest.ts';
 import { openLineLog } from '../foundation/line-log.ts';
+import { openForWriting } from '../foundation/open-elsewhere.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { parsed } from '../shared/json-text.ts';
-import { besideJournal, hasWholePages, isDatabase, NEW_ROWS } from './databases.ts';
+import { besideJournal, dropJournals, hasWholePages, isDatabase, NEW_ROWS } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 
 const LARGEST_RECORD = 4 * 1024 * 1024;
@@ -55,6 +56,8 @@ export interface HeldFile {
   path: string;
   /** The last state of the file without anything that a program has written since. */
   state: FileState;
+  /** The file was only moved, and an agent hasn't changed it in the same step. */
+  isWhole?: true;
   /** The program had closed the file already when its deletion was noticed. */
   wasClosed?: true;
 }
@@ -179,6 +182,17 @@ type Head = Omit<StepChanges, 'files' | 'marks' | 'links' | 'joined' | 'reposito
 
 /** The changes since the time `at` that `isWanted` accepts, the oldest first. */
 export async function changesSince(at: number, isWanted: (changes: Head) => boolean) {
+  const found = await recordedSince(at, isWanted);
+  return Promise.all(
+    found.map(async (changes) =>
+      changes.files.some(({ held }) => held)
+        ? { ...changes, files: await Promise.all(changes.files.map((file) => withLaterWork(file, changes))) }
+        : changes,
+    ),
+  );
+}
+
+async function recordedSince(at: number, isWanted: (changes: Head) => boolean): Promise<StepChanges[]> {
   const found: StepChanges[] = [];
   for await (const line of record.newestFirst()) {
     const head = headOf(line);
@@ -186,17 +200,7 @@ export async function changesSince(at: number, isWanted: (changes: Head) => bool
     if (head.at < at) break;
     if (isWanted(head)) found.push(parsed(String(line)) as StepChanges);
   }
-  found.reverse();
-  return Promise.all(
-    found.map(async (changes) =>
-      changes.files.some(({ held }) => held)
-        ? {
-            ...changes,
-            files: await Promise.all(changes.files.map((file) => withLaterWork(file, changes.folder))),
-          }
-        : changes,
-    ),
-  );
+  return found.reverse();
 }
 
 /** Returns a function that gives a file's change time as it was before the app itself renewed it. */
@@ -212,16 +216,56 @@ export async function changeTimesSince(at: number): Promise<(place: string, ctim
 }
 
 /**
- * If a program has written to the file after an agent deleted it, sets `earlier` to the deleted file itself, which has
- * that text too. A file that still has another name was only moved: nothing in it is lost, and an agent may have
- * changed it there.
+ * If a program has written to the file after an agent deleted or moved it, sets `earlier` to the file itself, which has that
+ * text too. If an agent may also have changed a moved file, nothing is set: the text isn't lost, since the file still exists.
  */
-async function withLaterWork(change: FileChange, folder: string): Promise<FileChange> {
+async function withLaterWork(change: FileChange, step: StepChanges): Promise<FileChange> {
   const { rel, held } = change;
   const found = held && (await lstat(held.path).catch(() => undefined));
+  if (found && found.nlink > 1) await dropOldJournal(held.path, found.mtimeMs);
   if (!found || isSameState(await stateNow(held.path), held.state)) return change;
-  const isElsewhere = found.nlink > 1 && !(await isWithoutJournal(held.path, join(folder, rel)));
-  return isElsewhere ? change : { ...change, earlier: held.path, wasOpen: true };
+  const isElsewhere = found.nlink > 1 && !(await isWithoutJournal(held.path, join(step.folder, rel)));
+  if (isElsewhere && !(await isWholeElsewhere(change, step))) return change;
+  return { ...change, earlier: held.path, wasOpen: true };
+}
+
+/**
+ * Deletes the journal beside a moved database's second name once it is out of date: its program has moved the rows into the
+ * database, closed both, and somebody has changed the database since.
+ */
+async function dropOldJournal(path: string, changedAt: number) {
+  const journal = await lstat(path + NEW_ROWS).catch(() => undefined);
+  const isOld = journal?.nlink === 1 && journal.ctimeMs < changedAt;
+  if (isOld && !(await openForWriting([path + NEW_ROWS])).size) await dropJournals(path);
+}
+
+/** Whether the second name of a moved file leads to all that its program has written, and to nothing of an agent's. */
+async function isWholeElsewhere(change: FileChange, step: StepChanges): Promise<boolean> {
+  const { now, held } = change;
+  const place = !now && held?.isWhole && (await placeOfMoved(change, step));
+  if (!place) return false;
+  const [own, present] = await Promise.all(
+    [held.path, place].map((path) => lstat(path + NEW_ROWS).catch(() => undefined)),
+  );
+  return !present || present.ino === own?.ino;
+}
+
+/**
+ * Where a file is now that an agent has moved while a program had it open. Undefined if an agent has changed it there, and
+ * if nothing is known of its place.
+ */
+export async function placeOfMoved({ held }: FileChange, { at, began = at }: StepChanges) {
+  const moved = held && (await lstat(held.path).catch(() => undefined));
+  if (!moved || moved.nlink < 2) return undefined;
+  let place: string | undefined;
+  for (const { folder, files, beside, conversation_id } of await recordedSince(began, () => true))
+    for (const { rel, was, now } of files) {
+      const found = now && (await lstat(join(folder, rel)).catch(() => undefined));
+      if (!found || found.ino !== moved.ino || found.dev !== moved.dev) continue;
+      if (was && !beside && conversation_id !== undefined) return undefined;
+      place = join(folder, rel);
+    }
+  return place;
 }
 
 /** Whether a database was moved, but its journal, to which its program writes first, was deleted or left at `place`. */

@@ -21,7 +21,7 @@ import { type ChangedFile, changedFiles, isAsLeft, isState } from './changed-fil
 import { changedFile, isOther } from './changed-lines.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { restoredTogether } from './file-sets.ts';
-import { placesOfHeld } from './files-in-use.ts';
+import { placesOfHeld, writersOfMoved } from './files-in-use.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { isSince, survey } from './folder-survey.ts';
 import { lostRefs } from './lost-refs.ts';
@@ -300,6 +300,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     const formerPlaces = await placesOfHeld(0);
     if (!was || file.wasOpen || [...formerPlaces.values()].includes(place))
       refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true, formerPlaces }));
+    if (!was) refuseWhileOpen(place, await writersOfMoved(0));
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);

@@ -12,6 +12,7 @@ import {
   agentsOpenFiles,
   haveAnyEnded,
   othersAreIn,
+  fileId,
   ownersWriters,
   savedBeside,
   savedByEditors,
@@ -90,15 +91,26 @@ export async function noteFor(
   const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
   const stillOpen = await ownersWriters(unlinked.size ? places : [], { isDeleted: true });
   const openToAnybody = await writtenByAnybody([...unlinked.values()]);
+  const writtenElsewhere = new Set<string>();
+  for (const place of unlinked.size ? (await ownersWriters(places, { before })).keys() : []) {
+    const found = await lstat(place).catch(() => undefined);
+    if (found) writtenElsewhere.add(fileId(found));
+  }
   for (const change of changes) {
     const place = join(it.folder, change.rel);
     const path = unlinked.get(change.rel);
     const earlier = (await keptVersion(it, point, change)) || path;
-    const { mtimeMs = 0 } = (path && (await lstat(path).catch(() => undefined))) || {};
-    const isLater = mtimeMs > (ran?.until ?? Infinity) + CLOCK_STEP_MS; // saved after the agent's command had ended
+    const held = path ? await lstat(path).catch(() => undefined) : undefined;
+    const left = path ? await stateNow(path) : null;
+    /** Whether something was saved after the agent's command had ended. */
+    const isLater = (mtimeMs = 0) => mtimeMs > (ran?.until ?? Infinity) + CLOCK_STEP_MS;
     const mayHaveWritten =
       stillWritten.has(place) || (!stillOpen.has(place) && (await isDatabase(path ?? '')));
-    const isOwners = path && (isLater || mayHaveWritten);
+    const isOwners = path && (isLater(held?.mtimeMs) || mayHaveWritten);
+    const isMoved = held !== undefined && held.nlink > 1;
+    // in a database, the agent may have changed something at the same moment
+    const isBusy = isMoved && writtenElsewhere.has(fileId(held)) && !(await isDatabase(path!));
+    const isWhole = isMoved && (isBusy || isLater(left?.mtimeMs) || isSameState(left, change.was));
     const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
     files.push({
       ...change,
@@ -106,7 +118,8 @@ export async function noteFor(
       ...(path && {
         held: {
           path,
-          state: isOwners ? change.was : await stateNow(path),
+          state: isOwners ? change.was : left,
+          ...(isWhole && { isWhole: true as const }),
           ...(!stillOpen.has(place) && !openToAnybody.has(path) && { wasClosed: true as const }),
         },
       }),
