@@ -72,6 +72,9 @@ for request in link:
   try:
     if act == 'look': answer['content'] = look(path, ('', '-wal', '-journal'))
     if act == 'look at file': answer['content'] = look(path, ('',))
+    if act == 'read':
+      kept[path].execute('PRAGMA shrink_memory') # or it would remember what is no longer in its files
+      answer['content'] = content(kept[path])
     if act == 'open':
       kept[path] = connect(path)
       content(kept[path])
@@ -96,14 +99,15 @@ for request in link:
 export interface DatabaseProgram {
   pid: string;
   /**
-   * "look" reads a database's content without touching its files, "look at file" without its journals. "write" runs
-   * `sql` and returns the content that the program then sees. A table consists of two files, which "write table"
+   * "look" reads a database's content without touching its files, "look at file" without its journals. "read"
+   * returns what the program sees; "write" runs `sql` before that. A table consists of two files, which "write table"
    * rewrites. "die" ends the program in the middle of a change. "close" without a path closes all.
    */
   ask(act: Act, path?: string, sql?: string): Promise<Answer>;
 }
 
-type Act = 'look' | 'look at file' | 'open' | 'open table' | 'write' | 'write table' | 'die' | 'close';
+type Act =
+  'look' | 'look at file' | 'read' | 'open' | 'open table' | 'write' | 'write table' | 'die' | 'close';
 
 interface Answer {
   content?: string;

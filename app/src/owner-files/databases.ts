@@ -47,6 +47,11 @@ def is_kept(database): # by a program that lets nobody even read, as some librar
     except sqlite3.OperationalError: time.sleep(.01)
   return True
 
+def settle(database): # as far as others let it
+  database.execute('PRAGMA busy_timeout = 0')
+  try: database.execute('PRAGMA wal_checkpoint(PASSIVE)').fetchall()
+  except sqlite3.Error: pass
+
 def saved(path, scratch):
   journals = [end for end in (b'-wal', b'-journal') if os.path.exists(path + end)]
   if not journals: return connect(path, 'immutable=1')
@@ -98,7 +103,11 @@ if act == 'fold':
     database.execute('ROLLBACK')
   database.close()
 if act == 'restore':
-  saved(one, scratch).backup(connect(other))
+  database = connect(other)
+  saved(one, scratch).backup(database)
+  settle(database)
+if act == 'settle':
+  for path in paths: settle(connect(bytes.fromhex(path)))
 if act in ('compare', 'rows'):
   present = connect(other) if sys.stdin.read() else saved(other, scratch + b'-2')
   present.execute('PRAGMA busy_timeout = 0')
@@ -211,6 +220,14 @@ export const isDatabaseAtWork = async (path: string) =>
 /** Moves the journals' data into the database's own file. Throws if a program prevents that. */
 export async function foldJournals(path: string) {
   if ((await filledJournals(path)).length && (await isDatabase(path))) await run('fold', [path]);
+}
+
+/**
+ * Moves the rows in the journals of these databases into their own files, as far as programs let it. Only for databases
+ * that have their journals open together with them.
+ */
+export async function settleJournals(paths: string[]) {
+  if (paths.length) await run('settle', paths);
 }
 
 /** Deletes a database's journals. Call before it is replaced: old journals would damage the new version. */

@@ -11,7 +11,7 @@ import { pathBelow } from '../foundation/real-path.ts';
 import { scriptTexts } from '../permissions/command-guard.ts';
 import { commandsIn } from '../permissions/command-line.ts';
 import { programName } from '../permissions/programs.ts';
-import { besideJournal, isDatabase, PARTS } from './databases.ts';
+import { besideJournal, canAskDatabases, isDatabase, NEW_ROWS, PARTS, settleJournals } from './databases.ts';
 import { heldFacts, hold, isApart, isOnlyOpen, keepDeleted, letGo, noteTimes } from './held-files.ts';
 import { holderOf, laterCopy, readPoint } from './point-store.ts';
 import { noteChanges, stateNow, type FileChange, type Renewed } from './step-changes.ts';
@@ -66,6 +66,30 @@ export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean
     if (!it.held.has(rel) && !besideJournal(rel) && (await stateNow(place))) await holdOne(rel);
   }
   await noteRenewed(it.folder, point, renewed);
+}
+
+/**
+ * Has SQLite move what programs have last written to their open databases from the journals into the databases' own files.
+ * If an agent puts another database in place and only looks at it, SQLite takes the old journal for that one's and deletes
+ * it. Call this before a command and, so that only new work changes the files between two commands, after it. `files`:
+ * the folder's files, or at least its journals. Returns the paths of these databases in the folder.
+ */
+export async function settleOpenDatabases(folder: string, files: Iterable<string>): Promise<string[]> {
+  const unsettled: string[] = [];
+  for (const rel of files) {
+    const database = rel.endsWith(NEW_ROWS) && canAskDatabases() ? besideJournal(rel) : '';
+    const journal = database && (await lstat(join(folder, rel)).catch(() => undefined));
+    const itself = journal && journal.size && (await lstat(join(folder, database)).catch(() => undefined));
+    if (itself && itself.mtimeMs < journal.mtimeMs) unsettled.push(database);
+  }
+  const open = new Set(unsettled.length ? await ownersOpenFiles(folder) : []);
+  // the journal may be that of another database, which an agent has replaced below its program
+  const areBothOpen = (rel: string) => ['', NEW_ROWS].every((ending) => open.has(join(folder, rel) + ending));
+  const settled = unsettled.filter(areBothOpen);
+  await settleJournals(settled.map((rel) => join(folder, rel))).catch((failure: Error) =>
+    console.error(`rows stay in a database's journal: ${failure.message}`),
+  );
+  return settled;
 }
 
 export async function releaseHeld({ folder, held, timesOfLinks }: Watched) {

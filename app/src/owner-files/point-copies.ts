@@ -27,6 +27,7 @@ import {
   survey,
   type SurveyedFile,
 } from './folder-survey.ts';
+import { settleOpenDatabases } from './open-files.ts';
 import {
   type PointRequest,
   type Checkpoint,
@@ -153,6 +154,16 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
   if (mostFiles && !found.complete)
     return { skipped: 'too_large' as const, uncovered: uncoveredPart([], false)! };
   const files = [...held.files, ...held.history];
+  const settled = new Set(
+    await settleOpenDatabases(
+      folder,
+      found.files.map(({ rel }) => rel),
+    ),
+  );
+  for (const file of settled.size ? files : []) {
+    const now = settled.has(besideJournal(file.rel) || file.rel) && lstatSync(join(folder, file.rel));
+    if (now) Object.assign(file, factsOf(now));
+  }
   // done before copying, so that the next restore point doesn't take a copy that has become outdated
   await noteNextChanges(found.files.map(({ rel, ctimeMs }) => [join(folder, rel), ctimeMs]));
   for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {

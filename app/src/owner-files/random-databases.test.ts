@@ -77,15 +77,15 @@ const OWNERS = 'add add add change open open close kill die copy move delete rev
  * "revert" brings back a copy from before all work, with its date. "sed" puts exact copies in place of all files of a
  * database or table, as `sed -i` does. "tidy" deletes journals, and "rename" renames the folder "sub". "swap" puts
  * another database in place, made from the old one, and "reset" an old backup; both leave the journals of the replaced
- * one there.
+ * one there. "look" only reads.
  */
 const AGENTS =
-  'add change empty migrate vacuum mode rebuild copy overwrite move delete revert sed tidy rename swap reset'.split(
+  'add change empty migrate vacuum mode rebuild copy overwrite move delete revert sed tidy rename swap reset look'.split(
     ' ',
   );
 /** What can be done with a table. */
 const WITH_TABLES = 'add change empty open close kill copy move delete sed'.split(' ');
-const WITHOUT_WRITING = ['move', 'delete', 'rebuild', 'sed', 'tidy', 'swap', 'reset'];
+const WITHOUT_WRITING = ['move', 'delete', 'rebuild', 'sed', 'tidy', 'swap', 'reset', 'look'];
 const WITH_TWO = ['copy', 'move', 'overwrite'];
 const MODES = ['wal', 'delete', 'persist', 'truncate'];
 /** A name that ends with "t" is that of a table, which consists of two files with the same lines. */
@@ -121,7 +121,8 @@ const KNOWN = `
   run owner open a, agent delete a, also owner add a, owner undo a: restore 0
   run owner open a, agent revert a, run agent change a, run owner add a: undo 2
   owner open a, agent move a sub/c, run agent change sub/c: undo 0
-  owner open a, owner add a, agent swap a, owner add a, owner close a: restore and back 0`;
+  owner open a, owner add a, agent swap a, owner add a, owner close a: restore and back 0
+  owner open a, owner add a, agent swap a, also agent look a, owner add a: restore 0`;
 
 const programs: DatabaseProgram[] = [];
 const idle: DatabaseProgram[] = [];
@@ -192,6 +193,8 @@ async function tryOut(trial: Trial<Happens>) {
    * Maps the names of the files that the program has opened to their inode numbers, as long as nobody has damaged them.
    */
   const opened = new Map<string, number>();
+  /** What the program had in its databases as the present command began. */
+  const seen = new Map<string, string>();
   /** The modes that each file may have after a restore. */
   const modes = new Map<string, Set<number>>();
   const modeOf = (name: string) => (isTable(name) ? 0 : statSync(at(name)).mode);
@@ -233,6 +236,7 @@ async function tryOut(trial: Trial<Happens>) {
     const { content = '', isReopened, failed } = await program.ask('write', at(name), sql);
     if (failed) return `failed: ${failed}`;
     if (isReopened) open.set(name, places.get(name));
+    if (isReopened) seen.delete(name);
     if (isReopened) opened.set(name, statSync(at(name)).ino);
     const document = (isOpen(name) ? open.get(name) : places.get(name)) ?? begin(name, content);
     if (isOpen(name)) open.set(name, document);
@@ -348,12 +352,14 @@ async function tryOut(trial: Trial<Happens>) {
       arrange(act, file, to);
       return '';
     }
+    if (!isThere) return '';
     if (act === 'swap')
       return (
         (await sqlite(file, `VACUUM INTO '${at('.new')}'`)) ||
         (await sqlite('.new', `CREATE TABLE IF NOT EXISTS shop (line); ${insert}`)) ||
         putOver(file)
       );
+    if (act === 'look') return sqlite(file, 'SELECT * FROM shop');
     if (act === 'reset') {
       if (!existsSync(backupOf(file))) return '';
       copyFileSync(backupOf(file), at('.new'));
@@ -430,14 +436,31 @@ async function tryOut(trial: Trial<Happens>) {
     documents.splice(0, documents.length, ...documents.filter(isPresent));
   }
 
+  async function lookAsOwner() {
+    seen.clear();
+    for (const name of open.keys())
+      if (!isTable(name)) seen.set(name, (await program.ask('read', at(name))).content ?? '');
+  }
+  async function checkAsOwner() {
+    for (const [name, content] of isIntact ? seen : []) {
+      const { content: now = '', failed } = open.has(name)
+        ? await program.ask('read', at(name))
+        : { content };
+      if (!failed && !contains(now, content)) faults.push("the owner's program has lost rows");
+    }
+  }
+
   let countRuns = 0;
   /** What the owner's program has changed during the present command. */
   const written = new Set<string>();
+  /** Whether the agent has written into no database during the present command. */
+  let isIntact = true;
   let stop: (() => Promise<unknown>) | undefined;
   /** Ends the agent's command. If it had cut off the owner's program from a database, they are connected again. */
   async function endCommand() {
     const before = open.size && stop ? await read() : undefined;
     await stop?.();
+    if (stop) await checkAsOwner();
     stop = undefined;
     const after = before ? await read() : {};
     for (const name in before) if (after[name] !== before[name]) lastChangedBy.set(name, 'owner');
@@ -462,7 +485,10 @@ async function tryOut(trial: Trial<Happens>) {
       stop = await beforeStep(folder, { ...origin, ...ids }, request);
       const files = await read();
       if ((await owner.noteNew(files)).length) noteModes(Object.keys(files));
+      await lookAsOwner();
+      isIntact = true;
     }
+    if (who === 'agent' ? !WITHOUT_WRITING.includes(act) : act !== 'add') isIntact = false;
     await (act === 'restore' || act === 'undo' ? restoreMeanwhile(event) : work(event));
     await passTime();
   }

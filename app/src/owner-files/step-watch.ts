@@ -45,7 +45,14 @@ import { addCopied, endSaving, saveEndangered, saveRest } from './late-copies.ts
 import { madeByTools } from './made-by-tools.ts';
 import { isRepositoryYounger, marksChanged, marksOf } from './marks.ts';
 import { dropOldJournals, journalsAmong } from './old-journals.ts';
-import { holdOpenFiles, releaseHeld, movedByPrograms, unlinkedAmong, MOST_SHARED } from './open-files.ts';
+import {
+  holdOpenFiles,
+  releaseHeld,
+  movedByPrograms,
+  settleOpenDatabases,
+  unlinkedAmong,
+  MOST_SHARED,
+} from './open-files.ts';
 import { coverHeld } from './point-copies.ts';
 import { holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
 import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
@@ -109,6 +116,7 @@ export async function watchStep(
   saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,
 ): Promise<() => Promise<void>> {
   await unfinishedSteps.clear();
+  await settleOpenDatabases(folder, watched.get(folder)?.journals.keys() ?? []);
   const before = await writtenSoFar();
   const seen = seePrograms(folder); // not awaited, since it takes longer than a short command
   const step: Step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before, seen };
@@ -128,6 +136,7 @@ export async function watchStep(
   const written = countWritten();
   return async () => {
     clearInterval(visits);
+    await settleOpenDatabases(folder, watched.get(folder)?.journals.keys() ?? []);
     if (step.ran) Object.assign(step.ran, { until: Date.now(), wrote: written() });
     // compares the other folders while this step still counts as running, so that its changes there count as its own
     await Promise.all(
