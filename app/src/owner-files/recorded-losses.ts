@@ -61,8 +61,8 @@ const commitIn = (line: string) => line.split(' ')[1] ?? '';
 
 /**
  * Returns a test for lines of `namedCommits`: whether the repository, which now has `present`, still has the tag or
- * stash, or the branch with that commit or later ones. Of a branch of another repository only the name counts, since
- * others move it.
+ * stash, or the branch with that commit or later ones. Of another repository's branch (in `refs/remotes`) only the
+ * name counts, since `git fetch` moves it.
  */
 export const isStillIn =
   (repository: string, present: NamedCommits) =>

@@ -57,7 +57,10 @@ export async function namedAnew<File extends Renamed>(
   return renamed.filter((file) => called.has(file));
 }
 
-/** The mentioned files that the saved version of a page or library didn't mention by the same name. */
+/**
+ * The mentioned files that the saved version of a page, or of a document library's database, didn't mention by the same
+ * name.
+ */
 async function calledAnewAmong<File extends Renamed>(
   called: Names<File>['names'],
   { present, saved }: TwoVersions,
@@ -122,7 +125,10 @@ interface Names<File> {
   find(path: string): Promise<Set<string>>;
 }
 
-/** The names by which a page, or a library in the folder `library`, may mention files, and a function to find them. */
+/**
+ * The names by which a page may mention files, and a function to find them. With `library`, the folder of a document
+ * library: the names by which the library's database may mention them.
+ */
 async function namesOf<File extends Renamed>(
   renamed: File[],
   folder: string,

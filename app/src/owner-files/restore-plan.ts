@@ -90,7 +90,7 @@ export async function planRestore(
     const rel = pathBelow(folder, place);
     if (isSaved.has(rel) || target.isAway(rel) || (await isThere(place))) continue;
     const { deleted } = await owners.of(place, '');
-    // the copy of a database has its journal beside it, but other sets may lack files
+    // a database's copy has its journal beside it; of other inseparable files, some may have no copy
     if (!deleted || (isInUnsavedSet(rel) && !(await isDatabase(deleted)))) continue;
     if (await isThere(deleted)) newlyGone.add(rel);
   }
@@ -190,7 +190,7 @@ export async function planRestore(
     const work = await owners.of(place, savedCopy(point.id, rel));
     const { moved = [], deleted, isMixed, isUnsure } = work;
     const copy = deleted || work.owners;
-    // if an earlier restore has put such files back, their newer versions are still where an agent had moved them
+    // if an earlier restore has brought back the saved file, the owner's newer one is still where an agent had moved it
     if (removes) movedAway.push(...moved);
     if (!copy) return;
     // the latest orders may be in a database's journal alone, so its own bytes don't tell

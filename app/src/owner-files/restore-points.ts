@@ -89,7 +89,7 @@ export async function before(request: store.PointRequest): Promise<CheckpointSum
     const point =
       (!request.again && !request.only && (await recentPoint(folder, request.runId))) ||
       store.summaryOf(await takePoint({ ...request, folder }));
-    // the new point counts only once it is known whether an agent changes anything in the folder
+    // never deletes the new point, since it isn't known yet whether an agent will change anything in the folder
     await sweepPoints(pointsOfSteps().add(point.id));
     return point;
   });

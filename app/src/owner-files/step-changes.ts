@@ -165,9 +165,9 @@ export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
 }
 
 /**
- * Returns a test: whether several files have this size and time, as when a command has corrected lists of one length.
- * The owner's program may then give one of them the name of another: it renames "log.1" to "log.2", for example, when
- * it begins a new log.
+ * Returns a test: whether several of the changed files have the given size and time, as when a command has corrected a
+ * digit in files of equal size. The owner's program may then give one of them the name of another: it renames "log.1"
+ * to "log.2", for example, when it begins a new log.
  */
 function likeOthers(files: FileChange[]): (state: NonNullable<FileState>) => boolean {
   const counts = new Map<string, number>();
@@ -282,7 +282,7 @@ function headOf(line: Buffer): Head | undefined {
   return end < 0 ? undefined : (parsed(`${line.toString('utf8', 0, end)}}`) as Head);
 }
 
-/** The present state of a file; null also for a link or a folder. A database includes `NEW_ROWS`. */
+/** The present state of a file; null also for a link or a folder. A database includes its journal ("-wal"). */
 export async function stateNow(path: string): Promise<FileState> {
   const found = await lstat(path).catch(() => undefined);
   return found?.isFile() ? stateOfFile(path, found) : null;

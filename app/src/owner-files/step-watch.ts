@@ -87,7 +87,10 @@ const MODE = 0o7777;
 
 const turns = makeTurns();
 
-/** Checking all programs takes long on a busy computer, so only one step at a time looks for others. */
+/**
+ * Finding out which other programs use the folder of an agent's program takes long on a busy computer, so it is done
+ * for only one agent's program at a time.
+ */
 const visiting = makeTurns<Step | 'all'>();
 
 const stored = leftovers<Stored>('step-look', compareAfterKill);
@@ -149,11 +152,11 @@ export async function watchStep(
   };
 }
 
-/** Whether a file lies in a folder in which steps run, so that its changes are found. */
+/** Whether a file lies in a folder in which agents' programs run, so that its changes are found. */
 export const isWatched = (place: string) =>
   [...watched.values()].some((it) => it.running.size && pathBelow(it.folder, place));
 
-/** The paths of all repositories in the folders in which steps run and to which `folder` belongs. */
+/** If agents' programs run in `folder` or in a folder around it, the paths of all repositories there. */
 export const repositoriesBeside = (folder: string) =>
   [...watched.values()].flatMap((it) =>
     it.running.size && (it.folder === folder || pathBelow(it.folder, folder))
@@ -161,7 +164,7 @@ export const repositoriesBeside = (folder: string) =>
       : [],
   );
 
-/** The ids of the restore points that running steps need. */
+/** The ids of the restore points that are needed while agents' programs run. */
 export function pointsOfSteps(): Set<string> {
   const all = [...watched.values()].flatMap(({ running, held }) => [
     ...[...running].flatMap(pointsOf),
@@ -171,8 +174,8 @@ export function pointsOfSteps(): Set<string> {
 }
 
 /**
- * Returns a test for files in the folders in which steps run: whether no earlier version is kept because the file
- * didn't fit into the restore point.
+ * Returns a test for files in the folders in which agents' programs run: whether no earlier version is kept because the
+ * file didn't fit into the restore point.
  */
 export async function lackedByPoints(): Promise<(place: string) => boolean> {
   const lacking = new Set<string>();
@@ -222,8 +225,8 @@ async function lookForOthers(folder: string, step: Step) {
 }
 
 /**
- * Watches what the owner's programs write beside a step, if any use the folder. If the step runs for long (`isLong`),
- * the folder is watched in any case, since such programs may be started later.
+ * Watches what the owner's programs write while an agent's program runs (`step`), if any of them use the folder. If the
+ * agent's program runs for long (`isLong`), the folder is watched in any case, since the owner may start others later.
  */
 async function followOwners(folder: string, step: Step, isLong = false) {
   const [seen, writing] = await Promise.all([step.seen, step.writing]);
@@ -296,8 +299,8 @@ export async function sawWrite(place: string) {
 }
 
 /**
- * Begins to watch a step. Returns the changes made since the restore point, except those that are certainly the work of
- * earlier steps.
+ * Begins to watch an agent's program (`step`). Returns the changes made since the restore point, except those that are
+ * certainly the work of agents' earlier programs.
  */
 async function begin(
   folder: string,
@@ -338,8 +341,8 @@ async function begin(
 }
 
 /**
- * Lets a step use a second restore point. The second one also has the files that are too large for `keepVersions`, and
- * only from a restore point all files of a database come back together.
+ * Lets an agent's program (`step`) use a second restore point. The second one also has the files that are too large for
+ * `keepVersions`, and only from a restore point all files of a database come back together.
  */
 async function useToo(it: Watched, step: Step, again: string, { files }: Found) {
   await saveRest(again);
@@ -505,8 +508,8 @@ interface Found {
 }
 
 /**
- * Returns what has changed since the last comparison, and records it for the running steps. Changes that these steps
- * can't have made are returned only when another step `begins`.
+ * Returns what has changed since the last comparison, and records it for the agents' programs that run. Changes that
+ * these can't have made are returned only when another program of an agent `begins`.
  */
 function findChanges(it: Watched, { begins = false } = {}): Promise<Found> {
   const known = ['', ...foldersAbove(it.files.keys())];

@@ -140,7 +140,7 @@ async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<
 /** Whether files that stay need what an undo would take away, see `needed-files.ts`. `former`: see `formerOf`. */
 async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): Promise<boolean> {
   if (file.left === null) return false; // the file only comes back
-  // for one that an agent has only moved here, there is another refusal
+  // if an agent has only moved the file here, the undo is refused for another reason: see `undoAtOnce`
   if (file.created && (await (await movedFromUnsaved(0))(file.place))) return false;
   const changed = await changedFiles(whose);
   const taken: Change[] = [];

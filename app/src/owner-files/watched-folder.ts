@@ -13,6 +13,7 @@ import type { FileState } from './step-changes.ts';
 /** During a command shorter than this, changes by the owner are unlikely. */
 export const MOMENT_MS = 2000;
 
+/** A command or other program that an agent runs in a folder. */
 export interface Step {
   owner_id: string;
   conversation_id: string;
@@ -70,7 +71,7 @@ export interface Watched {
   furtherNames: FurtherNames;
   marks: Marks;
   checkouts: Marks;
-  /** The ids of the restore points taken before the steps in this folder, the newest first. */
+  /** The ids of the restore points taken before agents' programs ran in this folder, the newest first. */
   points: string[];
   /** The id of the newest restore point, which may be that of another run. */
   newest?: string;
@@ -80,11 +81,11 @@ export interface Watched {
   /** Files that the owner may have changed while a program ran, and of which no copy is kept yet. */
   doubtful: Set<string>;
   /**
-   * Maps files to versions that somebody else made between two steps. Until a step begins, `files` still has the
-   * earlier ones.
+   * Maps files to versions that somebody else made while no agent's program ran. Until the next one begins, `files`
+   * still has the earlier versions.
    */
   byOthers: Map<string, FileState>;
-  /** Maps files to copies that are newer than the restore point, since the next step may destroy these files. */
+  /** Maps files to copies that are newer than the restore point: an agent's next program may destroy these files. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
   /**
@@ -121,10 +122,10 @@ export interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
 /** Maps the real paths of the watched folders to what is known of them. */
 export const watched = new Map<string, Watched>();
 
-/** The ids of the restore points taken for a step, the newest first. */
+/** The ids of the restore points taken for an agent's program, the newest first. */
 export const pointsOf = ({ point, again }: Step) => [again, point].flatMap((id) => id || []);
 
-/** The watched folders in which steps run and that are this folder, contain it or lie inside it. */
+/** The folders in which agents' programs run and that are this folder, contain it or lie inside it. */
 export function overlapping(folder: string): Watched[] {
   const isOne = (other: string) =>
     other === folder || Boolean(pathBelow(folder, other) || pathBelow(other, folder));

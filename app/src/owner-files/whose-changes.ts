@@ -50,7 +50,7 @@ const LARGE = 64 * 1024;
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 
 /**
- * Returns a test: whether the running programs, or those of the given steps, may have changed a file. A file saved
+ * Returns a test: whether agents' running programs, or only the given ones, may have changed a file. A file saved
  * between the last comparison and the programs' start, or after their end, is certainly somebody else's work. Times
  * from before the last comparison prove nothing, because the files of a renamed folder keep their times.
  */
@@ -58,8 +58,8 @@ export function changedWhileRunning(
   { folder, running, missedEnd, seenAt, timesOfLinks }: Watched,
   files: SurveyedFile[],
 ) {
-  // if no step runs in this folder, the test accepts every change: the changes only update the list of files before the
-  // next step
+  // if no agent's program runs in this folder, the test accepts every change: the changes only update the list of files
+  // before the next program begins
   const steps = running.size
     ? [...running, ...overlapping(folder).flatMap((other) => [...other.running])]
     : [];

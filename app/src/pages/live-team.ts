@@ -24,11 +24,14 @@ import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 /** The path of the live team's page, the same on this origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
-/** A header with how many milliseconds the page waits for a change. After that the change counts as unanswered. */
+/**
+ * A header of a change (a request that writes) with how many milliseconds the page waits for the answer. After that the
+ * change counts as unanswered.
+ */
 const TIME_LIMIT = 'x-time-limit';
 /** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';
-/** A header with an id by which the page will fetch the answer. The change goes on even if the page is closed. */
+/** A header with an id by which the page will fetch a change's answer. The change goes on if the page is closed. */
 const ANSWER_AT = 'x-answer-at';
 /** A header with the change's id, by which a page that is loaded later can ask for the result. */
 const CHANGE_ID = 'x-change-id';

@@ -31,7 +31,7 @@ export function takeEarlyAnswer(asked: Asked): Promise<unknown> | undefined {
   return early && Date.now() < early.until ? early.answer : undefined;
 }
 
-/** Drops all early answers when a change is sent, unless the change is only a report of this device. */
+/** Drops all early answers when a request that writes is sent, unless it is only a report of this device. */
 export function noteRequest(method: string, address: string) {
   if (method !== 'GET' && !address.startsWith(`${apiBase()}/api/desktop/`)) kept.clear();
 }

@@ -38,9 +38,9 @@ export interface RequestOptions extends Content {
   staysOutside?: boolean;
   /** Aborts the request. Without a signal the request has no time limit, see `abortable`. */
   signal?: AbortSignal;
-  /** The id of a change, made when the owner pressed the button. Each further try has the same id. */
+  /** For a request that writes: an id made when the owner pressed the button. Each further try has the same id. */
   id?: string;
-  /** For a change that got no answer: finds out whether the change was done. See `Change`. */
+  /** For a request that writes and gets no answer: finds out whether the platform has done it. See `Change`. */
   lookUp?: Change['lookUp'];
   /** Whether the request is made before anything needs its answer, to start faster, see `early-answers.ts`. */
   early?: boolean;

@@ -45,7 +45,10 @@ export function actionButton(className: string, text: Words, work: () => unknown
   return made;
 }
 
-/** A button for what can't be undone: the first click asks `question`, the second runs `work`. `name` is for icons. */
+/**
+ * A button for what can't be undone: the first click asks `question`, the second runs `work`. If `text` is only a sign
+ * such as "✕", `name` says in the tooltip and to screen readers what the button does.
+ */
 export function askingButton(
   className: string,
   text: Words,
@@ -69,8 +72,8 @@ export function askingButton(
 
 /**
  * A button that lets an agent run once. It then stays disabled until `renew` is called, because each run costs credits.
- * Call `renew` whenever the panel's list was read. `readAgain` reads it after the run, so that no list from before can
- * enable the button.
+ * Call `renew` whenever the panel has read the goals or triggers that it lists. `readAgain` reads them after the run,
+ * so that no answer from before can enable the button.
  */
 export function runNowButton(run: () => Promise<unknown>, readAgain: () => Promise<void>) {
   const button = actionButton('', '', async () => {

@@ -69,7 +69,10 @@ export function gutterArc(a: Box, b: Box, f: number): Curve {
   return cubic(p0, { x: p0.x + f * bulge, y: p0.y }, { x: p3.x + f * bulge, y: p3.y }, p3, 40);
 }
 
-/** The line in the list for narrow windows: down from the parent's lower edge, then sideways into the child. */
+/**
+ * The line between two cards in a narrow window, where the map is a list: down from the parent's lower edge, then
+ * sideways into the child.
+ */
 export function elbow(parent: Box, child: Box, isOwner: boolean, f: number): Curve {
   const inset = isOwner ? 26 : 22;
   const x = f > 0 ? parent.x + inset : parent.x + parent.w - inset;

@@ -21,7 +21,7 @@ const GC = {
   ownerCap: 330,
 };
 
-/** Measures for the list in narrow windows. */
+/** Measures for the map in narrow windows, where it is a list (the mode "scroll"). */
 export const GM = {
   pad: 12,
   gut: 22,

@@ -25,7 +25,7 @@ export interface TaskSeed {
   icon: string;
   dx: number;
   dy: number;
-  /** True if the owner has chosen the circle's place, false if the page has found it. */
+  /** True if the owner has chosen where the circle that shows the task is, false if the page has found the place. */
   isChosen: boolean;
 }
 
