@@ -86,8 +86,8 @@ function show(role: 'dialog' | 'alertdialog', title: string, body: HTMLElement[]
 }
 
 /**
- * Says that another account uses the owner's number on all WhatsApp lines. `again` tries to connect the agent once
- * more; `again(true)` takes one of these lines from the other account.
+ * Says that agents of another account already write to the owner's number from each of the platform's WhatsApp numbers
+ * ("lines"). `again` tries to connect the agent once more; `again(true)` takes a line from the other account.
  */
 export function waOtherAccount(
   { phone, canMove, moveNeedsCode }: Extract<LinkAnswer, { kind: 'other-account' }>,

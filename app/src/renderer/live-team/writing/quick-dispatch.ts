@@ -44,8 +44,8 @@ const PAL = {
   idx: 0,
   rows: [] as PalRow[],
   /**
-   * The chosen agent's actions as first shown. Later answers don't change them: another action could move under the
-   * pointer just before a click.
+   * The chosen agent's actions as first shown. Actions that the platform sends later don't replace them: another action
+   * could move under the pointer just before a click.
    */
   acts: [] as ReadyAction[],
   note: '',

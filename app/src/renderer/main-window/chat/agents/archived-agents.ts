@@ -1,4 +1,4 @@
-// Archives and restores agents. An archived agent disappears from the owner's lists without being deleted.
+// Archives and restores agents. An archived agent disappears from the sidebar without being deleted.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { showDialog } from '../../../controls/dialogs.ts';

@@ -80,7 +80,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
       );
     if (here()) {
       if (id && isAwaited) {
-        // opens the agent at once: after the read of the list, the owner may be writing to another one
+        // opens the agent at once: once the list of agents was read again, the owner may be writing to another agent
         listAgent({ id, name: name.value.trim(), role: role.value.trim() });
         void selectAgent(id);
       }

@@ -1,5 +1,5 @@
 // Remembers which pictures were sent with a message, also across restarts, so that the message can be sent again with
-// its pictures. The platform's list contains only descriptions of the pictures.
+// its pictures. The messages that the platform returns contain only descriptions of the pictures.
 import { onAccountEnd } from '../../../shared/account.ts';
 import { storeChoice, storedList } from '../../../shared/stored-choices.ts';
 

@@ -20,7 +20,7 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
   let lastTurn = Promise.resolve();
   let retry: ReturnType<typeof setTimeout> | undefined;
 
-  /** Reads the list unless it is fresh, then sends the changes that wait (`held`) to the platform. Never throws. */
+  /** Reads the groups unless they are fresh, then sends the waiting changes (`held`) to the platform. Never throws. */
   const sync = (): Promise<void> => (lastTurn = lastTurn.then(takeTurn));
 
   async function takeTurn() {
@@ -63,7 +63,7 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
     wasAsked: () => wasAsked,
     /** Whether changes are waiting for a successful read. */
     waitsForReading: () => !isFresh && held.length > 0,
-    /** Marks the list as outdated, because someone else may have changed it. The list is read again next time. */
+    /** Marks the groups as outdated, because someone else may have changed them. The next `sync` reads them again. */
     markStale: () => void (isFresh = false),
     /**
      * Shows the change at once. Resolves when the change was stored or refused, or has to wait for a successful read.

@@ -8,7 +8,10 @@ import { stepWords } from './step-labels.ts';
 
 interface LiveRun {
   runId: string;
-  /** True if the run began before this window followed it. Cards then come from the platform's list, not old events. */
+  /**
+   * True if the run began before this window followed it. Its events may then be old: the owner may already have
+   * answered a question or decided on an approval that they report.
+   */
   restored: boolean;
 }
 

@@ -1,4 +1,4 @@
-// How a new list from the platform changes the rows on screen.
+// How a new list of messages from the platform changes the rows on screen.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { inOneLine } from '../../../../shared/short-text.ts';
 

@@ -84,7 +84,7 @@ export function fileRow(file: WorkChange) {
       file.unknown ? lostMark() : '',
       file.binary || file.unknown ? '' : lineCounts(file),
     );
-    // if the owner was just asked because others have changed the file too, the question stays
+    // the undo button may just be asking about changes by the owner or another program: this question stays
     if (isNews && !file.others) undo.startOver();
     void readLines();
   }

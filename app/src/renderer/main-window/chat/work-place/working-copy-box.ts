@@ -17,7 +17,7 @@ import { writtenLtr } from './work-words.ts';
 
 export type CopyBox = ReturnType<typeof copyBox>;
 
-/** The box for the private copy. The owner can close the copy even if its files are gone. */
+/** The box for the conversation's private copy of its folder. The copy can be closed even if its files are gone. */
 export function copyBox(folder: string) {
   /** Files that changed in both copy and folder, and that the owner wants from the copy. */
   const ticked = new Set<string>();

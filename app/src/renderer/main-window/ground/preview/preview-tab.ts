@@ -70,7 +70,7 @@ function showPage(body: HTMLElement, asked: string): Promise<boolean> {
     viewport.style.backgroundColor = state.background; // visible while the page is hidden for a dialog or menu
   }
 
-  /** Shows the note in place of the page. */
+  /** Shows the note with the reload button in place of the page, or the page again. */
   function showNote(shown: boolean) {
     note.classList.toggle('hidden', !shown);
     viewport.classList.toggle('hidden', shown);

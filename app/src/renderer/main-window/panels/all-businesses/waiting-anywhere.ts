@@ -28,7 +28,7 @@ export function startWaitingAnywhere() {
   whenSignedIn(() => requestIdleCallback(() => void catchUp(), { timeout: 2000 }), { afterMainView: true });
 }
 
-/** Reads the list once at the start: the first update may have come too early, and the next comes minutes later. */
+/** Reads the waiting items at the start: the first update may have come too early, the next comes minutes later. */
 async function catchUp() {
   if (items || businesses.items.length < 2) return;
   const answer = await qv2.businessAll().catch(() => null); // if this fails, the next update brings the list

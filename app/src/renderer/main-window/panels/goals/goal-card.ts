@@ -29,7 +29,7 @@ export function goalCard(
 
   let lastChange: Promise<unknown> = Promise.resolve();
 
-  /** Sends one change after the other. Each change starts from the current progress, which others may have changed. */
+  /** Sends one change after the other. Each change starts from the current progress, which agents may have changed. */
   function send(patch: () => Promise<Written<Goal>>) {
     const sent = lastChange.then(async () => {
       const changes = await patch();

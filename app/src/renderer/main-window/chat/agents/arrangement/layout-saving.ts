@@ -22,7 +22,7 @@ export type LayoutKeeper = ReturnType<typeof keepLayout>;
 export function keepLayout(store: LayoutStore) {
   let layout = normalLayout();
   let isRead = false;
-  /** Changes not sent yet. A save applies them to the platform's latest copy, which others may have changed. */
+  /** Changes not sent yet. A save applies them to the platform's latest copy, which another device may have changed. */
   let unsent: LayoutChange[] = [];
   let isSaving = false;
   /** True while a save reads the latest copy, before it has sent anything. */
