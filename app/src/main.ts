@@ -243,7 +243,8 @@ function followDesktop() {
   let hasWaited = false;
   app.on('before-quit', (event) => {
     const endings: Promise<unknown>[] = [];
-    // captures are ended first, while the code that blocks the captured page's changes is still running
+    // captures of other applications are ended first, while the code that blocks the captured page's changes is still
+    // running
     if (holdsCapture()) endings.push(endCapturesInTime());
     // waits until the platform has answered all changes; the window is only hidden, since its page may send more
     if (areUnderway() && !hasWaited) endings.push(answersInTime());

@@ -79,7 +79,7 @@ async function viewAfter(whose: Whose, change: Promise<unknown>) {
   return view(whose);
 }
 
-/** Returns a function that calls `run` for a page. The page can't choose the owner. Returns a failure as `error`. */
+/** Returns a function that calls `run` for a page, always as the signed-in owner. It returns a failure as `error`. */
 function workCall<Values extends unknown[], Answer>(
   run: (whose: Whose, ...values: Values) => Answer | Promise<Answer>,
 ) {

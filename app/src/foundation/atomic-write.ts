@@ -97,8 +97,9 @@ export const linkOver = (source: string, place: string, version = versionOf(plac
   });
 
 /**
- * Replaces the file at `place`, or overwrites it if it belongs to another account, such as a colleague's: a new file
- * would belong to this account, and programs that the system doesn't show would go on writing to the old one.
+ * Replaces the file at `place`, or overwrites it if it belongs to another account, such as a colleague's. A new file
+ * would belong to this account, and the colleague's programs would go on writing to the old one: the system doesn't
+ * show which files they have open.
  */
 async function replace(temporary: string, place: string, kept: string | undefined | void) {
   if (kept !== '' && (await isAnothers(place, temporary))) {
@@ -214,7 +215,8 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   const ending = `.part-${randomBytes(8).toString('hex')}`;
   const name = [...basename(place)];
   while (Buffer.byteLength(name.join('') + ending) > LONGEST_NAME_BYTES) name.pop();
-  // if this account may change a file but not its folder, as on a website, the temporary file goes to a private folder
+  // in a web server's folder, for example, this account may be allowed to change a file but not to make one: then the
+  // temporary file goes to a private folder
   const isClosed = !(await mayWrite(dirname(place))) && (await mayWrite(place));
   const aside = isClosed ? await mkdtemp(join(tmpdir(), 'zevovozo-')) : '';
   const temporary = join(aside || dirname(place), name.join('') + ending);

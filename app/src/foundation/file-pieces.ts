@@ -3,8 +3,8 @@ import { readingStream, readSmallFile, stat } from './exact-names.ts';
 import { sha256File, SMALL } from './file-digest.ts';
 
 /**
- * How much is read of all files together. Of a single file that is larger, only the end is read, where most programs
- * add new text.
+ * How much callers read altogether of the files that `withinReach` calls `near`. Of a single file that is larger,
+ * `piecesOf` reads only the end, where most programs add new text.
  */
 const MOST_READ = 256 * 1024 ** 2;
 

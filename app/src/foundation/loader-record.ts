@@ -2,7 +2,10 @@
 // installed loader never changes, yet starts every later version, so nothing here may be renamed or removed.
 
 export interface HeldLock {
-  /** Calls `onSecondLaunch` for each further launch, also for earlier ones. The returned function releases the lock. */
+  /**
+   * Calls `onSecondLaunch` for each further launch of the app, and at once for those since the lock was taken. The
+   * returned function releases the lock.
+   */
   takeOver(onSecondLaunch: (args: string[]) => void): () => void;
 }
 

@@ -18,7 +18,10 @@ import {
   writtenSoFar,
 } from './programs-using-files.ts';
 
-/** Starts a program that isn't a child of this process. `setsid`: nor does it belong to the app that runs the tests. */
+/**
+ * Starts a program that isn't a child of this process. `setsid` gives it a process group of its own: otherwise it would
+ * seem to be a part of the program that runs the tests.
+ */
 function startAside(command: string, cwd: string, env = {}): number {
   const said = execFileSync('setsid', ['/bin/sh', '-c', `${command} >&- 2>&- & echo $!`], {
     cwd,

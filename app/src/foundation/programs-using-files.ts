@@ -40,7 +40,9 @@ interface OpenFile {
   path: string;
   /** The system's details on the open file, such as its flags. */
   facts(): string;
-  /** The result of `fileId` for this file. Missing for a file that is open only in memory or as a disk. */
+  /**
+   * The result of `fileId` for this file. Missing if the file is only mapped into memory, or is a mounted disk image.
+   */
   id?(): string;
 }
 
@@ -282,7 +284,7 @@ export type ProgramsSeen = Map<string, Traces>;
 
 /**
  * Adds to `seen` the programs of the owner that may be changing files in the folder now. Leaves out those that have run
- * for less than a moment, unless `areAllWanted`.
+ * for less than `MOMENT_SECONDS`, unless `areAllWanted`.
  */
 export async function seePrograms(
   folder: string,
@@ -409,7 +411,7 @@ export const writtenBy = (pid: string) =>
 /** The part of a program's counters that tells what went to a disk, not to a window. */
 const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)?.[0] ?? written;
 
-/** How many bytes a program has written to disks by then; 0 where the system doesn't tell. */
+/** How many bytes went to disks according to a result of `writtenBy`; 0 where the system doesn't tell. */
 export const bytesSaved = (written = '') => Number(/write_bytes: (\d+)/.exec(written)?.[1] ?? 0);
 
 /**

@@ -22,7 +22,7 @@ import {
 } from './programs-using-files.ts';
 import { writtenByThreads } from './written-by-ended.ts';
 
-/** How often to look whether the programs have written anything. */
+/** How often to look whether the owner's programs have written anything. */
 const LOOK_MS = 25;
 /** A file has hardly changed more than once in this time. */
 const SHORT_MS = 3 * LOOK_MS;
@@ -111,7 +111,7 @@ export async function watchWriting(
   const watchers = new Map<string, FSWatcher>();
   const followed = new Map<string, FolderUse & Counted>();
   const changes = new Map<string, Change[]>();
-  /** When the programs have written to a disk. */
+  /** When the `followed` programs have written to a disk. */
   const saved: Span[] = [];
   /** When they have written anywhere, perhaps only to draw a window, or to a page that isn't counted a second time. */
   const wrote: Span[] = [];

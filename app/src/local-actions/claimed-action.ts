@@ -66,8 +66,8 @@ export interface OwnerFiles {
   /** Why the conversation may not do what it asks for, whatever the policy says; undefined if it may. */
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
   /**
-   * Takes restore points of the work folder that holds `folder`, and of others that the request names, before the
-   * action takes effect. The action goes on even if none could be taken. The returned function is called after the
+   * Takes restore points of the work folder that holds `folder`, and of other folders that the request names, before
+   * the action takes effect. The action goes on even if none could be taken. The returned function is called after the
    * effect.
    */
   restorePoint?(

@@ -835,7 +835,7 @@ test.runIf(process.platform === 'linux')(
     await agentRuns(folder, async () => {
       const sizeNow = () => statSync(at('.notes.swp')).size;
       const before = sizeNow();
-      // the page is longer than anything that the other programs save meanwhile
+      // the page is longer than anything that the owner's two programs write meanwhile
       fillFolder(folder, { page: 'by Maya'.repeat(10_000), notes: 'my text' });
       await expect.poll(sizeNow).toBeGreaterThan(before);
     });

@@ -124,7 +124,8 @@ export async function stepsBack({
         beside.push(['update-ref', spareName(ref, commit), commit]);
     } else if (!(await isHeld(present, commit))) others.push(['update-ref', spareName(ref, commit), commit]);
   }
-  // what an agent has found good or bad doesn't count in the owner's search
+  // the owner may be looking for the commit that brought a fault (`git bisect`): commits that an agent has marked as
+  // good or bad don't count there
   if (await isThere(join(saved, 'BISECT_LOG')))
     for (const ref of has.commits.keys())
       if (ref.startsWith('refs/bisect/') && !had.commits.has(ref)) checkout.push(['update-ref', '-d', ref]);

@@ -51,8 +51,7 @@ interface HeldFiles {
   /** All files of the folder, by their paths. */
   files: ReadonlyMap<string, unknown>;
   /**
-   * Receives the times at which files got new names, because the system also records a new name as a change to the
-   * file.
+   * Receives the times at which files got a hard link, because the system also records this as a change to the file.
    */
   timesOfLinks: Set<number>;
 }
@@ -90,7 +89,7 @@ export async function letGo(path: string) {
   await dropJournals(path);
 }
 
-/** Notes when a file and its journal last got a name. */
+/** Notes the change times of a file and its journal. Call this after they have got or lost a hard link. */
 export async function noteTimes(path: string, times: Set<number>) {
   for (const name of [path, `${path}-wal`]) {
     const found = await lstat(name).catch(() => undefined);
@@ -142,17 +141,18 @@ export async function reconnectPrograms(
 
 /**
  * A file that still exists by the app's hard link, but whose own path is gone or belongs to another file. Also a
- * database of which only the journal has lost its first name.
+ * database if this is true only of its journal.
  */
 interface Unnamed {
   rel: string;
   place: string;
   /** The app's hard link. */
   path: string;
-  /** The result of `versionOf` for the file that has the first name now. */
+  /** The result of `versionOf` for the file that is at `place` now. */
   version: string | undefined;
   /**
-   * Maps the ending of each part that lost its first name to the part's `fileId`. The file itself has an empty ending.
+   * Maps the ending of each part that is no longer at its own path to the part's `fileId`. The file itself has an empty
+   * ending.
    */
   parts: Map<string, string>;
 }
@@ -216,8 +216,8 @@ export async function close(path: string) {
 }
 
 /**
- * The facts of a file with such a hard link, or of the part of a database with this ending. `isElsewhere` tells whether
- * it still has another name.
+ * The facts of the file that has the app's hard link `path`, or of the part of a database with this ending.
+ * `isElsewhere` tells whether it still has another path.
  */
 export async function heldFacts(path: string, ending = '') {
   const file = openFiles.get(path)?.parts.get(ending);
@@ -250,7 +250,7 @@ export async function writtenByAnybody(paths: string[]): Promise<Set<string>> {
 }
 
 /**
- * Keeps a file that has lost its first name: from then on `path` is a link to it or an up-to-date copy. False if
+ * Keeps a file that is no longer at its own path: from then on `path` is a link to it or an up-to-date copy. False if
  * nothing is kept, since the file was only moved: what programs write into it isn't lost then.
  */
 export async function keepDeleted(path: string): Promise<boolean> {

@@ -36,7 +36,7 @@ interface Saving {
   copying: Map<OpenFile, Promise<void>>;
   /** The copied files that the restore point doesn't list: the command hasn't touched them yet. */
   copied: OpenFile[];
-  /** How many steps still run that need the restore point. */
+  /** How many actions of agents still run that need the restore point. */
   steps: number;
 }
 
@@ -50,7 +50,7 @@ let countOpen = 0;
 /** Half of what the app may open; the rest is left for everything else. */
 let mostOpen = 0;
 
-/** Begins to save what a restore point lacks. Call this before a step begins, and `endSaving` after it. */
+/** Begins to save what a restore point lacks. Call this before an agent's action begins, and `endSaving` after it. */
 export async function saveRest(id: string) {
   const known = await underway.get(id);
   if (known) return void known.steps++;

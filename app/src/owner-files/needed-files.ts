@@ -1,7 +1,7 @@
 /**
  * Finds out which changes of an agent can't be taken back without a loss to what stays. The owner's page may show a
- * picture by its new name, for example, a line or an e-mail may be nowhere else, or the owner may have gone on with a
- * converted disk, which only the new settings name.
+ * picture by its new name, for example, or a line or an e-mail may be nowhere else. Or an agent has converted the disk
+ * of a virtual machine, and the owner has worked there since: only the machine's new settings name the new disk.
  */
 import { basename, join, relative } from 'node:path';
 import { readBeginning } from '../foundation/exact-names.ts';
@@ -28,7 +28,7 @@ interface Known {
   folder: string;
   /** The restore point from before the changes. Missing if these are only the differences from a private copy. */
   point?: Pick<Checkpoint, 'at_ms' | 'reason' | 'excluded' | 'repositories'>;
-  /** Copies of further versions that don't come back. */
+  /** Copies of versions that don't come back, besides the `saved` versions of files that stay. */
   away?: string[];
   hadContentOf?: OwnersChanges['hadContentOf'];
 }
@@ -105,7 +105,7 @@ async function namedByOthers<File extends Change>(taken: File[], staying: Change
   const documents: Change[] = [];
   const earlierLike = await sameContentAmong(staying.map(({ saved }) => saved));
   for (const file of staying)
-    // a document that only has another name now mentioned all names before
+    // a document that was only renamed has its old text, so an agent's new names can't be in it
     if ((await sizeOf(file.present)) && !(await earlierLike(file.present)).length) documents.push(file);
   const made = documents.length ? taken.filter(({ does }) => does === 'remove') : [];
   if (!made.length) return needed;

@@ -19,8 +19,8 @@ import { kindOf, packingOf, unpackedFrom, type ReadableKind } from './packed-con
 import { laterCopy, pointHolding } from './point-store.ts';
 
 /**
- * Shorter lines, such as a closing bracket, are in many files. They only count if a list has lost no lines of at least
- * `SHORTEST` characters.
+ * Lines shorter than `SHORTEST`, such as a closing bracket, are in many files. They only count if a text has lost no
+ * longer lines, as a shopping list may, and if they have at least `SHORTEST_IN_LISTS` characters.
  */
 const SHORTEST = 8;
 const SHORTEST_IN_LISTS = 3;

@@ -31,7 +31,7 @@ const NEED_ONE_NAME = new Set(
 /** An import in a Python script. Such a script doesn't run the program `gzip`, but uses a module of the same name. */
 const IMPORT = /^\s*(import|from) /m;
 
-/** Whether a command, or a script that it runs in the folder `cwd`, names such a program. */
+/** Whether a command, or a script that it runs in the folder `cwd`, names one of the programs in `NEED_ONE_NAME`. */
 export function needsOneName(command = '', cwd = ''): boolean {
   const scripts = command ? scriptTexts(command, cwd).filter((text) => !IMPORT.test(text)) : [];
   return [command, ...scripts]
@@ -41,7 +41,8 @@ export function needsOneName(command = '', cwd = ''): boolean {
 
 /**
  * Gives files that programs have open a second hard link, so that an agent can't destroy them by deleting the first.
- * With `isNamed` false they are only kept open, also those that have got such a name for other commands that still run.
+ * With `isNamed` false the app only keeps the files open, even those that have got a second hard link because of other
+ * commands that still run.
  */
 export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean) {
   const renewed: Renewed[] = [];

@@ -151,7 +151,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const { resolved_path = '', sha256_before, sha256_after = '', backup_path } = row;
     const { created_new, removed, answer } = row;
     const at = Date.parse(row.at);
-    // a new file that was brought from a private copy is noted among the steps too, with its old time
+    // a new file that was brought from a private copy is recorded in `steps` too, with its old time
     const isNoted = changes
       .get(resolved_path)
       ?.some(({ was, now, ...step }) => !was.state && now.state && step.at <= at);
@@ -393,7 +393,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     inRepository,
     ownMode,
     hadContentOf,
-    // joins the parts: if "Changes" was opened in the middle of a move, the file was then at both places, or at neither
+    // joins the parts in which one program's changes are recorded: if "Changes" was opened in the middle of a move, the
+    // file was then at both places, or at neither
     goneAfterMove: await goneAfterMove(withoutParts(steps), isMadeAnew),
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),

@@ -52,8 +52,8 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   /** Maps the paths of copied files to their access lists and tags. */
   attributes?: Record<string, Attributes>;
   /**
-   * Maps the paths of folders to their access lists and tags. Newer restore points have those of files and folders in
-   * both lists.
+   * Maps the paths of folders to their access lists and tags. In newer restore points, this and `attributes` have the
+   * same content, that of files and folders.
    */
   folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */

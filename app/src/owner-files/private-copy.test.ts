@@ -291,7 +291,7 @@ test('what comes back into a folder that several people share stays shared, and 
   truncateSync(join(path, 'poster'), LARGE + 1);
   expect(await bringBack(talk)).toMatchObject({ done: ['export/web/small', 'poster'] });
   expect((await attributesOf([at('poster')])).get(at('poster'))).toEqual(tags);
-  // new files get the group of such a folder, not the owner's own
+  // new files in these folders get the group of the shared folder, not the owner's own
   expect(['export', 'export/web'].map((name) => statSync(at(name)).mode & 0o2000)).toEqual([0o2000, 0o2000]);
 });
 

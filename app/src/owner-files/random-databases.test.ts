@@ -405,7 +405,7 @@ async function tryOut(trial: Trial<Happens>) {
     tell,
     nameOf,
     close: closeAll,
-    // the numbers in `KNOWN` leave out what the owner restores in between
+    // the numbers in `KNOWN`, as in "restore 0", don't count the restore points that the owner's restores have taken
     counts: ({ reason }) => !reason.startsWith('undo'),
   });
   const { saved, isAsked } = owner;

@@ -369,7 +369,7 @@ async function tryOut(trial: Trial<Happens>) {
       if (!before.has(path) && isBeside(path, after)) continue;
       const hasFiles = (there: Tree) => [...there.keys()].some((other) => other.startsWith(`${path}/`));
       if (isFolder(now) && !wanted && hasFiles(after)) continue;
-      // a folder that had files only comes back together with one of them, and disappears together with an agent's file
+      // a folder that had files comes back only with one of them, and disappears only with an agent's file
       if (!now && isFolder(wanted) && (hasFiles(tree) || hasFiles(before))) continue;
       faults.push(touched.size ? "the agent's work stayed" : "the owner's file was changed");
       story.push(`${path} is ${shown(now)} instead of ${shown(wanted)}`);

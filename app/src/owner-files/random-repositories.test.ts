@@ -237,7 +237,7 @@ const LOOK = `
   done; true`;
 
 interface Look {
-  /** Those of the asked folders in which git finds a repository. */
+  /** The folders in which git finds a repository, among those that `PLACES` lists as `asked`. */
   repositories: Set<string>;
   /** The texts of files. Of a repository's own files, only settings and hooks are included. */
   files: Texts;

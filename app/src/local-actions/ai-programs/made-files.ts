@@ -56,7 +56,8 @@ export async function madeFiles(before: Snapshot): Promise<MadeFile[]> {
   const made: MadeFile[] = [];
   for (const [path, { size, mtimeMs }] of (await snapshot(before.folder)).files) {
     const old = before.files.get(path);
-    // if the first list reached its limit, a file missing from it may be old, and must not be uploaded as the job's
+    // if the list from before the job reached its limit, a file missing from it may be old, and must not be uploaded as
+    // the job's
     const isMade = old ? old.size !== size || old.mtimeMs !== mtimeMs : sawAll || mtimeMs >= before.at;
     if (isMade) made.push({ path, name: relative(before.folder, path), bytes: size, new: !old });
   }

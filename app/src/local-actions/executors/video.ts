@@ -97,7 +97,10 @@ export const videoRender: KindRow = {
     }),
 };
 
-/** What the activity log needs to undo the first video: it is always a new file. */
+/**
+ * What the activity log needs to undo the making of a video. Of several files only the first is noted; it is always
+ * new.
+ */
 async function savedVideo(path: string | undefined): Promise<LocalFacts> {
   if (!path) return {};
   const sha256_after = await sha256File(path);
