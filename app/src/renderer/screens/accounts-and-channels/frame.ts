@@ -23,7 +23,7 @@ export interface TabPane {
 
 export type SharedLists = ReturnType<typeof openSharedLists>;
 
-/** Each list is read once for all tabs, until `forget` is called. A failed read isn't remembered. */
+/** Reads the agents and the apps once for all tabs, until `forget` is called. A failed read isn't remembered. */
 export function openSharedLists(ctx: ScreenContext) {
   const held = new Map<string, Promise<unknown>>();
 

@@ -11,6 +11,6 @@ export interface Hub {
   /** Selects a section and focuses its tab. */
   goTo(section: Section): void;
   openTender(tender: AppTender): void;
-  /** Call after a change: reads every list again, and drops what was remembered of the platform's answers. */
+  /** Call after a change: reads the tenders and proposals of all tabs again, and forgets the remembered ones. */
   changed(): void;
 }

@@ -1,4 +1,4 @@
-// Parts that the cards, the rows and the sheet share.
+// Parts shared by the cards, rows, sheet and forms for tenders and proposals.
 import { dollars, joined } from '../../words/figures.ts';
 import { isolate, inOwnDirection } from '../../words/isolate.ts';
 import { badge, fmtDate, h, type Child } from '../host/index.ts';

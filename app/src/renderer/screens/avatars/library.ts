@@ -9,7 +9,7 @@ import { avatarRoutes } from './routes.ts';
 import { codeOf } from './words.ts';
 
 interface Memory extends AvatarList {
-  /** False until the first list has come. */
+  /** False until the list of avatars was read for the first time. */
   isKnown: boolean;
   isDenied: boolean;
   /** Why the list couldn't be read the last time. */
@@ -43,7 +43,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
   };
   memory.paint = paint;
   ctx.keep('memory', memory);
-  /** Called with each new list, before anything is painted. */
+  /** Called with the avatars each time they were read, before anything is painted. */
   const followers: ((avatars: Avatar[]) => void)[] = [];
   let reading: Promise<void> | undefined;
   let hasFresh = false;
@@ -66,7 +66,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     }
   }
 
-  /** Reads the list again. Rejects if that fails. */
+  /** Reads the list of avatars again. Rejects if that fails. */
   function reload(): Promise<void> {
     const own = (reading = read().finally(() => {
       if (reading === own) reading = undefined;
@@ -92,7 +92,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     readMinutesLeft,
     isReading: () => !!reading,
     onList: (follow: (avatars: Avatar[]) => void) => void followers.push(follow),
-    /** Waits for the current list, which saves need. The remembered list is only for showing. */
+    /** Waits until this visit has read the avatars, as a save needs. Those remembered before are only for showing. */
     async whenFresh() {
       while (!hasFresh) await (reading ?? reload());
     },

@@ -484,7 +484,7 @@ export function contractsApi(ctx: MakingContext) {
       return { items: asList(answer.items).map(readQueueItem), truncated: answer.truncated === true };
     },
 
-    // calls about libraries
+    // calls about what a workspace uses again and again: contacts, saved filters, clauses and option lists
     library: async (wid: string, kind: string): Promise<LibraryItem[]> =>
       listOf(readLibraryItem)(await get(space(wid, `/assets/${kind}`))),
     addToLibrary: async (wid: string, kind: string, name: string, payload: object) =>

@@ -39,7 +39,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
 
   /** The query whose contracts the list shows. */
   let listed: ReturnType<typeof listQuery> | undefined;
-  /** Reads the first page of the list, and as many further ones as the owner has loaded for the same query. */
+  /** Reads the first page of contracts, and as many further ones as the owner has loaded for the same query. */
   async function readList(wid: string) {
     const query = listQuery();
     const items: Contract[] = [];
@@ -52,7 +52,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     }
   }
 
-  /** Reads the list, the templates, and how many contracts there are of each status. */
+  /** Reads the contracts, the templates, and how many contracts there are of each status. */
   async function reload() {
     const { wid } = state;
     if (!wid) return;

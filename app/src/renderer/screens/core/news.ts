@@ -44,7 +44,7 @@ export const coreNews = () => ({
   spoken: listeners<{ text: string; shown?: string; isLive?: boolean }>(),
   /** Whether the owner is being recorded, and so can't write. */
   recording: listeners<boolean>(),
-  /** A run has planned to build a business system. */
+  /** A run has planned to build a business system (a page, posts and a phone agent that bring customers). */
   systemNamed: listeners(),
   /** The agents have finished the business system with this id. */
   systemDone: listeners<string>(),

@@ -1,4 +1,5 @@
-// What screens and kits import from this folder. Everything else that a screen needs is in its context.
+// What screens, and the parts that several screens share (`kits/`), import from this folder. Everything else that a
+// screen needs is in its context.
 export { takeFilesIn } from '../../controls/drop-zone.ts';
 export { fill, h, type Child } from '../../shared/h.ts';
 export { readFailure } from '../../words/failure-sentences.ts';

@@ -58,7 +58,10 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
     get: (path: string, headers?: HeaderValues) => api('GET', path, undefined, headers),
     upload: (path: string, files: ScreenUploadFile[], fields?: FormFields, headers?: HeaderValues) =>
       send(`POST ${path}`, own.screen.upload(path, files, fields, headers)),
-    /** Used by kits that call the platform through another channel, so that their failures are told in the same way. */
+    /**
+     * For parts that several screens share (`kits/`) and that call the platform through another channel, so that their
+     * failures are told in the same way.
+     */
     send,
     /** Tells the owner that a call of a closed view failed. If the whole screen was left, `send` has told them. */
     partFailed: (failure: unknown) => signal.aborted || tell(failure),

@@ -1,4 +1,5 @@
-// One of the panel's two lists. While the owner uses the lists, existing rows are updated, but new items wait.
+// The list of restore points, or that of the activity log. While the owner is using either list, existing rows are
+// updated, but none are added or moved.
 import { failedNote } from '../../../controls/load-notes.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { el } from '../../../shared/element.ts';

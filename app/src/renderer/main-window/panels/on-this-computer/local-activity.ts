@@ -57,7 +57,7 @@ export function openLocalActivity(onlyAgent = false) {
     }),
   );
 
-  /** Shows a few restore points at first, without those since which nothing has happened. */
+  /** Shows all restore points, or only a few. These leave out minor ones, after which no agent has changed anything. */
   function takePoints(all = more.ariaExpanded === 'true') {
     const short = allPoints.filter(({ is_minor }) => !is_minor).slice(0, MOST_POINTS);
     points.take(all ? allPoints : short);

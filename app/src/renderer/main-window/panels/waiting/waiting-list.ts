@@ -51,7 +51,7 @@ export async function openWaiting() {
   if (list.isConnected) places.draw();
 }
 
-/** Shows at once what is known, and reads the lists again. */
+/** Shows at once what is known, and reads again what waits for the owner. */
 export function refreshWaiting() {
   void readWhatWaits();
   tellWaiting();

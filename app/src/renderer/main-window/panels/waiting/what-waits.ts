@@ -21,7 +21,7 @@ import { localWaiting, onLocalWaiting } from '../../ground/notices/index.ts';
 import { stateOfVisit, onPlace } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
-/** For this long, lists that still name a settled item count as outdated. After that, such an item waits again. */
+/** For this long, the platform may still list a settled item. If it does so later, the item waits again. */
 const ON_ITS_WAY_MS = 60_000;
 
 /** How many approvals are added by "Show more". The main process regularly reads as many. */
@@ -40,13 +40,16 @@ interface WhatWaits {
   further?: 'next' | 'later';
   requests: WaitingRequest[];
   questions: WaitingQuestion[];
-  /** Whether the lists were read: until then, empty ones don't mean that nothing waits. */
+  /**
+   * Whether the approvals were read, and whether the requests and questions were (`attention`). Until then, an empty
+   * list of them doesn't mean that nothing waits.
+   */
   read: { approvals: boolean; attention: boolean };
   /** The error of the last read that this window has made. */
   failure?: unknown;
   /**
    * For each kind, maps the id of a settled item to the time when the owner settled it. Such an item isn't counted, but
-   * is listed until a new list comes.
+   * is listed until the items of its kind are read again.
    */
   settled: Record<Kind, Map<string, number>>;
   /** The time at which this business was opened, or the page loaded. */
@@ -56,7 +59,7 @@ interface WhatWaits {
 const changed = listeners();
 const settling = listeners<string>();
 
-/** Adds a listener, called with the id of anything that the owner settles, in the list or in its conversation. */
+/** Adds a listener, called with the id of anything that the owner settles, in the waiting list or in a conversation. */
 export const onSettled = settling.add;
 
 /** What waits in the open business. Call this before an `await`, so that late answers count for the right business. */
@@ -70,7 +73,7 @@ export const whatWaits = stateOfVisit('business', (): WhatWaits => ({
   since: Date.now(),
 }));
 
-/** Adds a listener, called when the lists, or the progress of sending an answer, may have changed. */
+/** Adds a listener, called when what waits, or the progress of sending an answer, may have changed. */
 export const onWaiting = changed.add;
 export const tellWaiting = () => changed.tell();
 
@@ -83,7 +86,7 @@ export function startWhatWaits() {
   qv2.onAttentionChanged((attention) => takeAttention(whatWaits(), attention));
   onLocalWaiting(tellWaiting);
   onPlace('business', tellWaiting);
-  // reads the lists once at the start, because the main process's first update may have come before this page listened
+  // reads what waits once at the start: the main process's first update may have come before this page listened
   whenSignedIn(() => isAllRead() || readWhatWaits(), { afterMainView: false });
 
   onDecisionUnderWay(tellWaiting);
@@ -93,7 +96,7 @@ export function startWhatWaits() {
     const listed = whatWaits().questions.find(
       (one) => one.id === id || one.team_mission_input_request_id === (mission_request_id || null),
     );
-    // the question counts as answered even if it isn't listed yet: a list that was asked for earlier may still bring it
+    // a question counts as answered even if it isn't known yet: an earlier request for the questions may still bring it
     if (listed || id) settleInConversation('questions', listed?.id ?? id);
   });
 }
@@ -126,7 +129,7 @@ export async function readWhatWaits(): Promise<void> {
   tellWaiting();
 }
 
-/** Reads once more if the main process has sent newer lists meanwhile. */
+/** Reads the requests and questions, and once more if the main process has sent newer ones meanwhile. */
 async function readAttention(own: BusinessCalls, held: WhatWaits) {
   const { requests } = held;
   const first = await own.attention();
@@ -150,7 +153,7 @@ export async function readMoreApprovals() {
   takeApprovals(held, approvals);
 }
 
-/** Lists only the first page from now on. */
+/** Lists only the first page of approvals from now on. */
 export function forgetFurtherPages() {
   const held = whatWaits();
   if (held.further || held.approvals.length > PAGE) held.further = 'next';
@@ -193,7 +196,10 @@ function takeAttention(held: WhatWaits, { requests, questions }: Partial<Attenti
   took(held, ['requests', 'questions']);
 }
 
-/** Forgets what was settled long ago. Call this when a new list has arrived. `settled` contains the times by id. */
+/**
+ * Forgets which items were settled long ago. Call this when the platform's latest items have arrived. `settled` maps
+ * the id of each settled item to the time when it was settled.
+ */
 export function forgetOldSettled(settled: Map<string, number>) {
   for (const [id, at] of settled) if (Date.now() - at > ON_ITS_WAY_MS) settled.delete(id);
 }

@@ -23,7 +23,7 @@ export function storedEditor(ctx: MakingContext, state: ShellState, draw: () => 
     if (!ctx.alive && waiting && waiting !== editor) return; // another contract is being edited by now
     const hasEdits = isDirty(editor);
     ctx.keep(EDITOR, hasEdits ? editor : undefined);
-    // lists that were read from the platform aren't stored; they are read again
+    // the contacts and the choices for WhatsApp aren't stored: they come from the platform, and are read again
     const work = hasEdits ? { ...editor, contacts: null, waChoices: null } : undefined;
     copyIn(ctx, editor.spec.title.trim()).change({ editor: work });
   }

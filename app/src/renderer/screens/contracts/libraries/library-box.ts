@@ -1,5 +1,5 @@
-// Settings that a workspace's team has saved under names, such as the filters of the list: apply or delete them, or
-// save the current ones.
+// Filters of the list of contracts that a workspace's team has saved under names: apply or delete them, or save the
+// current ones.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, fill, h, input, livePart, select } from '../../kits/making/index.ts';
 import { muted } from '../parts.ts';

@@ -87,7 +87,7 @@ export function optionListsView(shell: Shell): View {
 
 interface Ways {
   back(): void;
-  /** Called after a save, since the overview is then out of date. */
+  /** Called after a save, since the overview of all option lists is then out of date. */
   saved(): unknown;
 }
 

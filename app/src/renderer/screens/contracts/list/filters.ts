@@ -1,4 +1,4 @@
-// "Filter and sort": each choice changes the list at once.
+// "Filter and sort" for the list of contracts: each choice changes the list at once.
 import { button, field, h, select } from '../../kits/making/index.ts';
 import { afterTyping, dateInput, setUnlessFocused, muted, section, textInput } from '../parts.ts';
 import type { Shell } from '../shell.ts';

@@ -33,7 +33,7 @@ const FURTHER = Object.keys(STATES).filter((status) => !MAIN.some(([one]) => one
 export function listView(shell: Shell): View {
   const { state, ctx } = shell;
 
-  /** Applies a choice and reads the list again. The old rows stay until the new ones come. */
+  /** Applies a choice and reads the contracts again. The old rows stay until the new ones come. */
   function change(changes: Partial<typeof state>) {
     Object.assign(state, changes);
     shell.draw();

@@ -1,4 +1,4 @@
-// The rows of the list, as a table or as cards. A row is built once, and redrawn only if its content has changed.
+// The list of contracts, as a table or as cards. A row is built once, and redrawn only if its content has changed.
 import { grownList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge } from '../../host/index.ts';

@@ -79,7 +79,10 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
     });
   }
 
-  /** Tells the listeners once that the agents have finished the business system, if the board showed them at work. */
+  /**
+   * Tells the listeners once that the agents have finished the business system (its page, posts and phone agent), if
+   * the board showed them at work.
+   */
   function tellEnd(tiles: Tile[]) {
     if (isMoving(tiles)) hasWorked = true;
     const current = systems.current();

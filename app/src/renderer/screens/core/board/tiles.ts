@@ -1,5 +1,5 @@
 // The tiles of the board: questions to the owner, planned parts, the work of each agent, and the description of the
-// customers for whom a business system is built (its audience).
+// customers (the audience) for whom agents build a business system, such as a page with posts and a phone agent.
 import { approvalWords } from '../approvals.ts';
 import type { Plan } from '../conversation/plan.ts';
 import type { Member } from '../member.ts';
@@ -50,7 +50,7 @@ interface Work {
   plan: Plan | undefined;
   /** Kinds of the plan's parts, by title. */
   kinds: ReadonlyMap<string, WorkKind>;
-  /** The business system that the request builds. */
+  /** The business system (its page, posts and phone agent) that agents build for the request. */
   system: BusinessSystem | undefined;
   memberOf(agentId: string): Member | undefined;
   productsOf(card: Card, kind: WorkKind): Product[];

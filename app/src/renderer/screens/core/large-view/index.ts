@@ -1,5 +1,5 @@
 // The large view, which covers the agents and the board. It shows one agent's work, one result, everything that was
-// made, or a business system.
+// made, or a business system (its page, posts and phone agent).
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 import { h } from '../../host/index.ts';
 import type { CoreNews, Wanted } from '../news.ts';
@@ -52,7 +52,7 @@ export function openLargeView(parts: Parts, { changed }: CoreNews) {
     paint();
     if (from) grow(view, from);
     void read();
-    // take the focus only from the stage or from this view, never from an owner who is writing
+    // take the focus only from this view or from what it covers (`stage`), never from an owner who is writing
     const current = isInStrip && strip.querySelector<HTMLElement>('[aria-current]');
     if (isInside || stage.contains(focused)) (current || head.querySelector('button'))?.focus();
     changed.tell();

@@ -1,4 +1,4 @@
-// The large view of a business system: its map, and the choice of another system.
+// The large view of a business system (its page, posts and phone agent): its map, and the choice of another system.
 import { h } from '../../host/index.ts';
 import { systemMap, type MapParts } from '../system-map/map.ts';
 import { partState } from '../system-map/system.ts';

@@ -17,7 +17,7 @@ export interface Product {
   text?: string;
   /** The pictures of a reel. */
   reel?: string[];
-  /** The business system, if the result is part of a system's record. */
+  /** The business system (its page, posts and phone agent), if the result is part of such a system's record. */
   system?: BusinessSystem;
   /** Address of the picture that shows until a film plays. */
   poster?: string;

@@ -1,4 +1,4 @@
-// All that the map of a system asks of the platform.
+// All that the map of a business system (its page, posts and phone agent) asks of the platform.
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
 import { readSystem, readSystems, type Stage } from './system.ts';

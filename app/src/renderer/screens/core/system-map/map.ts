@@ -1,4 +1,5 @@
-// The map of a business system: what brings people in, where they land, who they are, and what brings them back.
+// The map of a business system (its page, posts and phone agent): what brings people in, where they land, who they are,
+// and what brings them back.
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, repaint, type Child, type ScreenContext } from '../../host/index.ts';

@@ -1,4 +1,5 @@
-// A business system as the platform records it: its parts, how they are joined, and the customers who came in.
+// A business system is what agents have built to bring customers, such as a page, posts and a phone agent. The platform
+// records its content, the state of its parts, and the customers who came in.
 import { serverMs } from '../../../shared/platform-time.ts';
 import { asList, asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 

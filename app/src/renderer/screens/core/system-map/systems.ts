@@ -1,4 +1,5 @@
-// The business systems that agents have built for the open business, as last read, and what is new in them.
+// The business systems (pages, posts and phone agents that bring customers) that agents have built for the open
+// business, as last read, and what is new in them.
 import { readUpToDate, type ScreenContext } from '../../host/index.ts';
 import { newCard, type WorkKind } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
