@@ -1,5 +1,5 @@
 // Remembers which events of a run earlier followers have delivered. When a run is followed again from its first event,
-// an old pause must not end the new follower, and old notices must not come twice.
+// a pause that is over must not end the new follower, and no desktop notification may be shown a second time.
 
 const DELIVERED_MAX = 64;
 const MOST_IDS = 5000;

@@ -1,4 +1,5 @@
-// Sends the events of followed runs to the main window, and to other modules, such as the notices.
+// Sends the events of followed runs to the main window, and to other modules, such as the one that shows desktop
+// notifications.
 import { news, windowMessages } from '../foundation/event-hub.ts';
 import type { EventValues } from '../shared/channels.ts';
 

@@ -1,4 +1,7 @@
-/** The texts that the main process itself shows: tray, notices, system dialogs. Pages have their own word tables. */
+/**
+ * The texts that the main process itself shows: in the tray, in desktop notifications and in the system's dialogs.
+ * Pages have their own word tables.
+ */
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../foundation/json-file.ts';
 import { appLanguage } from '../shared/languages.ts';

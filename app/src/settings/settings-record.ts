@@ -37,7 +37,7 @@ export interface Settings {
   features?: Record<string, unknown>;
   /** Whether computer control may read the controls of the front window. Only false forbids it. */
   ui_automation?: boolean;
-  /** Whether the owner wants notices, such as about a waiting approval. Only false switches them off. */
+  /** Whether the owner wants desktop notifications, such as about a waiting approval. Only false switches them off. */
   approval_notifications?: boolean;
   local_agents_custom?: { id: string; name: string; command: string; good_at: string }[];
   local_agents_off?: boolean;

@@ -1,4 +1,4 @@
-// Turns an agent's Markdown into one line of plain text, for notices, search hits and lists.
+// Turns an agent's Markdown into one line of plain text, for desktop notifications, search hits and lists.
 import { cut } from './cut.ts';
 
 /** How many characters are read. Some patterns below would be slow on long malicious texts. */

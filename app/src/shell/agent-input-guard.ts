@@ -1,4 +1,4 @@
-// Keeps agents that control the mouse and keyboard from using the app's tray menu, notices, shortcuts and dialogs.
+// Keeps agents that control mouse and keyboard from using the app's tray menu, notifications, shortcuts and dialogs.
 // These belong to the desktop's own windows, so the app can't protect them like its own.
 //
 // Agents' input is sent by `giveInput`, which names the target window. The input helper refuses each click and key that

@@ -55,7 +55,7 @@ export function openHiddenPages(launch: (kind: HiddenKind) => Promise<Connection
 interface PageGround {
   connection: Connection;
   server: LoopbackServer;
-  /** The id of the page's partition, which is kept only in memory. */
+  /** The id of the browser context with the page's cookies and storage, which are kept only in memory. */
   browserContextId: string;
   over: AbortController;
 }

@@ -4,7 +4,10 @@ import { followActiveWindow } from './desktop/window-hints.ts';
 import type { Display } from './desktop/x11.ts';
 
 export interface KeyboardFocus {
-  /** Tells the focused window so again. Call this after opening or hiding a window, which may cause no focus event. */
+  /**
+   * Tells the focused window again that it has the focus. Call this after opening or hiding a window, which may cause
+   * no focus event.
+   */
   settle(): void;
 }
 

@@ -22,7 +22,7 @@ export interface UsageSummary {
   used: number;
   remaining: number;
   daysToReset: number | null;
-  /** The number of calls on each of the last 30 days. */
+  /** The number of AI requests on each of the last 30 days. */
   daily: { date: string; value: number }[];
   /** The agents' credits. Both fields are null if the page didn't ask for them or if they couldn't be read. */
   agentBalance: number | null;
@@ -31,12 +31,12 @@ export interface UsageSummary {
 
 export interface NotifyPrefs {
   channels: NotifyChannel[];
-  /** The address to which notices are sent. If empty, `emailDefault` is used. */
+  /** The address to which e-mails about approval requests are sent. If empty, `emailDefault` is used. */
   email: string;
   emailDefault: string;
   telegramChatId: string;
   telegramAgentId: string;
-  /** Whether this computer shows notices. */
+  /** Whether this computer shows desktop notifications. */
   desktop: boolean;
 }
 

@@ -135,7 +135,10 @@ export interface PolicyRequest {
   agent_id: string;
   /** Only for the approval card; no rule depends on it. */
   agent_name?: string;
-  /** The places in which the conversation works: first its folder or private copy, then single files. */
+  /**
+   * The paths that the owner picked for the conversation's work: first the folder, or its private copy if one is open,
+   * then single files.
+   */
   place?: readonly string[];
   /** The absolute path of the file that is read, written or opened; for a search, the path of the folder. */
   path?: string;

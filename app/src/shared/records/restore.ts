@@ -25,7 +25,10 @@ export interface CheckpointSummary extends ActionOrigin {
   /** Where the folder's disk was mounted. Missing in older points. */
   folder_disk?: string;
   owner_id: string;
-  /** Why the point was made: the first action's kind, "undo restore of " and an id, or "bring back a copy". */
+  /**
+   * Why the point was made: the kind of the agent's action before which it was made, "undo restore of " and the id of
+   * another point, or "bring back a copy".
+   */
   reason: string;
   /** Set if the run already had a restore point, but the owner has worked in the folder since that point was made. */
   again?: true;

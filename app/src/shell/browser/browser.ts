@@ -102,7 +102,8 @@ function launchWindows(options: BrowserOptions) {
   return launch(options, join(options.profile, 'browser'), [
     // one switch for all, since the browser reads only one; the last feature lets date and number fields follow `lang`
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa,LangAttributeAwareFormControlUI',
-    // a spare process can't show the page of a partition, and the PDF toolbar would offer a cloud service
+    // a spare process can't show a page that has its own storage (a partition), and the PDF toolbar would offer a cloud
+    // service
     `--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,${UNSAFE.join()}`,
   ]);
 }

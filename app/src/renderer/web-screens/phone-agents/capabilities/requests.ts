@@ -26,7 +26,10 @@ export const capabilitiesOf = (id: string) => ({
     readSchema(
       await voiceFlowsRequest(route`/profiles/${id}/service/entities?app_id=${app}&entity=${entity}`),
     ),
-  /** `tokens` are the access tokens typed since the last save, by endpoint. `held` fills in what the answer lacks. */
+  /**
+   * `tokens` are the access tokens typed since the last save, by endpoint. `held` is the state before the save, from
+   * which the fields are taken that the answer lacks.
+   */
   async save(
     held: CapabilityServiceState,
     configuration: VoiceCapabilityConfiguration,

@@ -1,4 +1,5 @@
-// How unsaved changes to an agent are stored: each step is a separate part, so that others can change other steps.
+// How unsaved changes to an agent are stored: each step is a separate part, so that what somebody else has changed in
+// another step stays.
 import { plain } from '../../../controls/save-over.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument, VoiceFlowStep } from '../records.ts';
 import { editFlow, openAgent, type AgentDraft } from './agent-draft.ts';
