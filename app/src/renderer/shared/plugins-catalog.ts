@@ -38,7 +38,10 @@ export const canSignIn = ({ oauth, oauth_available }: CatalogConnector) => Boole
 export const takesToken = ({ managed, token_fallback, oauth }: CatalogConnector) =>
   !managed && Boolean(token_fallback || !oauth);
 
-/** Merges a service listed both as the platform's connector and as a managed app into one entry with all accounts. */
+/**
+ * Merges a service that is listed twice, as the platform's own connector and as an app of the integration service, into
+ * one entry with all accounts.
+ */
 function entries(connectors: Partial<CatalogConnector>[]): CatalogEntry[] {
   const merged = new Map<string, CatalogEntry>();
   for (const { provider, instances, ...rest } of connectors) {

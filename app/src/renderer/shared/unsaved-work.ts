@@ -86,7 +86,10 @@ export const mayChangeLanguage = askedOnce(() =>
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.screenElement === box);
 
-/** Whether it's work in a web screen that is also stored on disk, where `findStoredWork` finds it before a sign-out. */
+/**
+ * Whether it's work in a screen of `web-screens/` that is also stored on disk, where `findStoredWork` finds it before a
+ * sign-out.
+ */
 const isFoundOnDisk = ({ screenElement, outlivesWindow }: UnsavedWork) => !!screenElement && !!outlivesWindow;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;

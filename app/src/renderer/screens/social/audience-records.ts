@@ -74,7 +74,7 @@ function readAutoReply(entry: unknown) {
     id: asText(rule.id),
     isKeywords: rule.match === 'keywords',
     keywords: asList(rule.keywords).map(asText).filter(Boolean),
-    /** The item whose comments the rule answers. Empty if the rule holds for every post. */
+    /** The content (item) under whose posts the rule answers comments. Empty if the rule holds for every post. */
     item: asText(rule.item_id),
     /** The network on which the rule holds. Empty if the rule holds for every network. */
     platform: asText(rule.platform),
@@ -87,7 +87,7 @@ function readAutoReply(entry: unknown) {
 }
 export const readAutoReplies = (answer: unknown) => listIn(answer, 'rules').map(readAutoReply);
 
-/** An item's keyword and guide: whoever writes the keyword in a comment gets the guide as a private message. */
+/** Whoever writes the keyword in a comment on this content (item) gets the guide as a private message. */
 export type Guide = ReturnType<typeof readGuide>;
 function readGuide(entry: unknown) {
   const guide = asRecord(entry);

@@ -1,4 +1,5 @@
-// What all views of the hub share: the lists, the filters, and how to get from one view to another.
+// What all views of the social hub share: its content (items), businesses, accounts, settings and filters, and how to
+// get from one view to another.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
@@ -55,7 +56,7 @@ export interface SheetArguments {
 /** A view of the hub, or the review of an item, as the hub uses it. */
 export interface HubView {
   node: HTMLElement;
-  /** Called when the lists, the filters or the settings may have changed. */
+  /** Called when something that all views share, such as the items or the filters, may have changed. */
   update?(): void;
   /** Opens a tab, in a view that has tabs of its own. */
   openTab?(tab: string): void;
@@ -87,7 +88,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
   const filter = { businesses: [] as string[], platform: '', words: '' } satisfies Filter;
   const state = {
     list: 'loading' as 'loading' | 'ready' | 'denied' | 'error',
-    /** Why the last load of the list failed. What was loaded before stays. */
+    /** Why the last load of the items failed. What was loaded before stays. */
     trouble: '',
     items: [] as Item[],
     businesses: [] as Business[],

@@ -1,4 +1,4 @@
-// Reads the platform's records for the social hub: items with their versions and posts, accounts, and settings.
+// Reads the platform's records for the social hub: content (items) with its versions and posts, and settings.
 import { asList, asNumber, asRecord, asText, listIn, textList } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';
 import { readUpdates, type Updates } from './audience-records.ts';
@@ -18,6 +18,7 @@ const oneOf = <Known extends string>(known: readonly Known[], value: unknown, us
 export const numberOrNull = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) ? value : null;
 
+/** A piece of content, such as a video, from the first idea on. It can be published in several posts. */
 export type Item = ReturnType<typeof readItem>;
 export function readItem(entry: unknown) {
   const item = asRecord(entry);

@@ -88,7 +88,7 @@ interface RuleText {
   active: boolean;
 }
 
-/** The filters of the lists. An empty filter lets everything through. */
+/** The filters for content, published posts and insights. An empty filter lets everything through. */
 export interface Filter {
   businesses: readonly string[];
   platform: string;

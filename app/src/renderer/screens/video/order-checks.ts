@@ -1,4 +1,5 @@
-// What is checked before a video is made and paid for: model, texts, references, price and balance.
+// What is checked before a video is made and paid for: model, texts, references (pictures and a voice sample), price
+// and balance.
 import { readCredits, type Credits, type Models, type Quote, type Reference } from './records.ts';
 import { hasText, missingCents, modelOf, type Choices, type Texts } from './rules.ts';
 

@@ -21,7 +21,7 @@ export type ReplyMode = 'inbox' | 'agent' | 'workflow';
 export type CampaignForm = Omit<ScheduleForm, 'sequence_steps'> & SendTimes & CampaignFields;
 
 interface CampaignFields {
-  /** The id of the campaign or planned send that the form was filled from. */
+  /** The id of the campaign that the form was filled from: an earlier one, or one that still waits for its time. */
   id?: string;
   updated_at?: string;
   name: string;
@@ -29,7 +29,7 @@ interface CampaignFields {
   channel: string;
   audience_scope: 'lists' | 'all';
   list_ids: string[];
-  /** Conditions on top of the lists. Keys that the app doesn't know are sent back unchanged. */
+  /** Conditions for recipients, besides their contact lists. Keys that the app doesn't know are sent back unchanged. */
   filters: Record<string, unknown>;
   reply_mode: ReplyMode;
   reply_agent_id: string;

@@ -28,6 +28,7 @@ export function openPublishing(send: (form: CampaignForm, draft: StoredDraft) =>
   };
 }
 
+/** A confirmed campaign that still waits for its time. */
 export interface PlannedSend {
   id: string;
   /** The send's `updated_at` when the owner opened it. */

@@ -1,5 +1,5 @@
 // The fields of a message. The form around a message editor keeps them in its own record: a campaign, one send of a
-// sequence, a step of a journey. An editor never changes that record: it reports a new record, in which all other
+// sequence, a step of a workflow. An editor never changes that record: it reports a new record, in which all other
 // fields are the same.
 
 interface SmsOptions {

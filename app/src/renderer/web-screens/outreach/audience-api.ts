@@ -62,7 +62,7 @@ export function audienceApi(request: Requester) {
     }
   }
 
-  /** Creates a list. List names are unique: if no answer came, looking up the name tells whether the list was made. */
+  /** Creates a contact list. Names are unique: if no answer came, looking up the name tells whether it was made. */
   const addList = (path: Route, body: { name: string }) =>
     orFound(
       path,

@@ -1,7 +1,7 @@
 // What the sections of the audience share: its data, and a lock that allows one action at a time.
 //
 // Each section is a row in `sections.ts`, each tab of the settings one in `settings-tabs.tsx`; both are loaded when
-// first opened. `useAudience` gives them `api`, the lists, `run` for one action at a time and `goToSection`.
+// first opened. `useAudience` gives them `api`, the contact lists, `run` for one action at a time and `goToSection`.
 import { createContext, useContext, useEffect, useRef } from 'react';
 import { useRead, type Read } from '../runtime/index.ts';
 import type { AudienceApi } from './audience-api.ts';

@@ -1,4 +1,4 @@
-// Reads the platform's records of lists, contacts, settings and workflows.
+// Reads the platform's records of contact lists, contacts, settings and workflows.
 import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { readWhatsAppNumber, type WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 

@@ -23,7 +23,10 @@ const failureOf = (status: number, answer: unknown, code = 'error', cause?: unkn
   });
 };
 
-/** Uploads the next version of an item, even after the screen was left. Returns the platform's last answer. */
+/**
+ * Uploads a file as the next version of an item (a piece of content in the social hub), even after the screen was left.
+ * Returns the platform's last answer.
+ */
 export async function uploadVersion(
   ctx: ScreenContext,
   item: string,

@@ -1,4 +1,4 @@
-// The board: a column for each stage, and a card for each item.
+// The board: a column for each stage, and a card for each piece of content (item).
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';

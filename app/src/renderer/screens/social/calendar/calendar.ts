@@ -186,7 +186,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     hub.openSheet('schedule', { platform: target.platform, at, hint });
   }
 
-  /** Ends a move by mouse or keyboard: plans an item for the cell `target`, or moves a post to it. */
+  /** Ends a move by mouse or keyboard in the cell `target`: moves a post there, or plans one from the moved content. */
   function place(what: Carried, target: Target) {
     const zone = hub.zone();
     const at = timeHere(what, target, posts.state.suggestions, zone);

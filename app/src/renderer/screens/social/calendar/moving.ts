@@ -1,4 +1,4 @@
-// Moves a post or an item to another cell, by the same rules for mouse and keyboard.
+// Moves a planned post, or content that isn't planned yet (an item), to a cell, by the same rules for mouse and keys.
 import { hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
 import { networkLabel } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';

@@ -1,4 +1,4 @@
-// The platform's records of a campaign: its conversation, its concepts and its log.
+// The platform's records of a campaign: its conversation, its concepts (each the plan for one video) and its log.
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import type { Job } from '../records.ts';
 

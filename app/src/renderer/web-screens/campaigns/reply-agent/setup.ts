@@ -1,4 +1,5 @@
-// The brief of an agent that is being set up: the agent manager fills it in while the owner talks to it.
+// The brief of an agent that is being set up: what the agent is for and how it works. The agent manager, an AI of the
+// platform, fills the brief in while the owner chats with it.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 
 export interface AgentSetupState {

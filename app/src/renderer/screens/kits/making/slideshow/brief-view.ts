@@ -1,4 +1,4 @@
-// The form of the brief, from the slideshow's goal to the buttons that make it.
+// The form in which the owner says what slideshow to make (the brief), from its goal to the buttons that make it.
 import { fill, h } from '../../../host/index.ts';
 import { button, field, select, textarea, toggle } from '../elements.ts';
 import { pickFiles } from '../files.ts';

@@ -1,4 +1,4 @@
-// Slideshows as the platform keeps them, and the brief from which a slideshow is made.
+// Slideshows as the platform keeps them, and the brief: all that the owner has entered to have a slideshow made.
 import { asList, asNumber, asRecord, asText, listIn, textList } from '../../../host/index.ts';
 import { windowLanguage } from '../languages.ts';
 

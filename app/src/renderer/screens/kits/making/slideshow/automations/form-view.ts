@@ -311,7 +311,10 @@ function senderFacts({ canSend, template }: Readiness) {
   ];
 }
 
-/** The notes of an automation. A saved automation's notes are saved one by one. A new automation can have one note. */
+/**
+ * The owner's notes, which every new slideshow of the automation follows. A saved automation's notes are saved one by
+ * one. A new automation can have one note.
+ */
 function notesCard(planner: Planner) {
   const { state } = planner;
   const draft = () => state.draft;

@@ -126,7 +126,7 @@ export function openPlanner(ctx: MakingContext) {
     const { draft, readiness: earlier } = state;
     Object.assign(state, { readiness, loadFailure: undefined });
     take(automations);
-    /** Fills in proposed values. What the owner has chosen stays, even if the app was restarted since. */
+    /** Preselects a phone or an account. What the owner has chosen stays, even if the app was restarted since. */
     function propose(proposed: Partial<Draft>) {
       Object.assign(begun.stored, proposed);
       const value = draftIn(copy.mergeRecord(fieldsOf(begun.stored)), draft.id);

@@ -110,7 +110,7 @@ export interface Automation {
   phone: string;
   destinations: string[];
   publish: PublishOptions;
-  /** The notes, oldest first. */
+  /** The owner's notes, which every new slideshow follows, oldest first. */
   notes: Note[];
   noteCount: number;
   runCount: number;
