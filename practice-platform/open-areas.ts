@@ -34,7 +34,7 @@ export function openAreas(server: Server, folder: string, devices: Devices) {
     const area: Area = (await load()).open(ground);
     if (hasEnded) area.end?.();
     else opened.push(area);
-    // A route outside the row's paths would exist only after a request to one of these paths has opened the area.
+    // A route outside the area's `paths` would exist only after a request to one of these paths has opened the area.
     const stray = Object.keys(area.routes).filter(
       (route) => !liesBelow([...paths, ...controlPaths], route.split(' ')[1] ?? ''),
     );

@@ -26,7 +26,7 @@ export const buildFolder = join(localFolder, 'build');
 const source = join(root, 'app', 'src');
 const renderer = join(source, 'renderer');
 
-/** The words of one language's window table that the main process uses too. */
+/** Of the main window's words in one language, returns those that the main process uses too. */
 function wordsOfWindow(file) {
   const words = JSON.parse(readFileSync(join(renderer, 'words', 'window', file), 'utf8'));
   return Object.fromEntries(windowWords.map((key) => [key, words[key]]));

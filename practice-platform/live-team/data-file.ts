@@ -1,4 +1,4 @@
-// A recorded day of the school, which can be played without the platform.
+// A recorded day of a school, one of the practice businesses. It can be played without the platform.
 import { makeSchool } from '../businesses/school.ts';
 import { timeAt } from '../server/routes.ts';
 

@@ -121,7 +121,7 @@ export interface TurnResult {
   state: RunState;
   speech: string;
   rejected: boolean;
-  /** "model_timeout", or the reason for refusing a decision. */
+  /** "model_timeout", or the reason why the AI model's decision was refused. */
   rejection?: string;
   trace?: { from: string; path: string[] };
   /** Id of the approved answer that was given. */

@@ -1,4 +1,4 @@
-// What the first practice owner has at the start: a number in every state, and two months of calls.
+// What the first practice owner has at the start: a phone number in every `status`, and two months of calls.
 import { timeIn } from '../server/routes.ts';
 import type { Movement } from './ledger.ts';
 import { callCost } from './prices.ts';

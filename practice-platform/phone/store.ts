@@ -10,7 +10,7 @@ export { callCost, rateOf } from './prices.ts';
 
 const MONTH_HOURS = 30 * 24;
 const UNPAID_HOURS = 14 * 24;
-/** How long the phone provider takes for a task, and for a task that was already open at the start. */
+/** How long the phone provider takes to sell or release a number, and to finish what it had begun before the start. */
 const PROVIDER_MS = 5000;
 const FIRST_ERRANDS_MS = 60_000;
 

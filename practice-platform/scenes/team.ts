@@ -12,7 +12,7 @@ const piece = (goal: string, step: string, seconds: number, result: string): Tea
   },
 });
 
-/** Two agents and a helper work for this many seconds. The second agent fails if the message asks for it. */
+/** Two agents and a temporary helper work for about `seconds`. The second agent fails if the message asks for it. */
 export const team = (seconds = 6): Script =>
   async function* ({ message, pause }) {
     yield { step: 'Looking at who is on the team' };

@@ -83,7 +83,10 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   const accountsOf = (hub: Hub) =>
     socialAccounts(hub).accounts.map((one) => (one.platform === 'x' ? { ...one, platform: 'twitter' } : one));
 
-  /** The hub's social accounts. With several businesses and no TikTok account, a planned TikTok account is added. */
+  /**
+   * The hub's social accounts. With several businesses and no TikTok account, one is added that is only planned, not
+   * connected yet.
+   */
   function accountsAnswer(hub: Hub) {
     const accounts = accountsOf(hub).map(({ status, ...one }) => ({
       ...one,
@@ -147,7 +150,8 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       learning--;
       learnFrom(hub, item, comment);
     });
-    // a video's next version comes by itself, except in tests, where errands don't end by themselves either
+    // a video's next version comes by itself, except in tests, where what the owner does in the browser doesn't end by
+    // itself either
     if (errands.endThemselvesAfter() === undefined || item.kind !== 'video') return;
     later(PRODUCING_MS, () => item.comments.some(({ status }) => status === 'open') && produce(hub, item));
   }
@@ -586,7 +590,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
           .find(({ id }) => id === 'talk-dana')
           ?.messages.push({ text, created_at: timeNow(), from_me: false });
     },
-    /** The last code sent by WhatsApp. */
+    /** The last code that was sent by WhatsApp to verify the owner's number. */
     code: updates.code,
   };
 

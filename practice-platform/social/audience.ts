@@ -15,8 +15,8 @@ const nameOf = ({ author, author_username }: AudienceComment) =>
 
 export function openAudience(hubOf: (call: Call) => Hub) {
   /**
-   * Comments that were checked for the keyword of a guide, and people whom a rule or guide has answered: nobody is
-   * answered twice.
+   * Prevents answering anybody twice: the people who got an automatic reply or a guide, which is a link for those who
+   * comment its keyword, and the comments that were already checked for such a keyword.
    */
   const answered = new WeakMap<Hub, Set<string>>();
 
@@ -76,7 +76,7 @@ export function openAudience(hubOf: (call: Call) => Hub) {
     return comment;
   }
 
-  /** Answers comments that contain a keyword and haven't been answered yet. */
+  /** Sends the link of each guide to the people who have commented its keyword and haven't got the link yet. */
   function deliverGuides(hub: Hub) {
     for (const guide of hub.guides)
       for (const comment of hub.comments) {

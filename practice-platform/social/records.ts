@@ -275,7 +275,7 @@ function holderOf(item: Item): string {
   return stage === 'production' || countOf(item, 'open') ? 'producer' : 'owner';
 }
 
-/** An item as lists and the review show it. */
+/** An item as the platform sends it: with the numbers of its versions and comments, but without these themselves. */
 export function itemRecord(item: Item) {
   const { versions, comments, copy, ...fields } = item;
   const current = currentVersion(item);

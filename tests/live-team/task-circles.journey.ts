@@ -81,7 +81,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
     const { x, y, width, height } = (await part.boundingBox())!;
     return { x: x + width / 2, y: y + height / 2 };
   };
-  /** The same in whole pixels, as the mouse moves. */
+  /** The middle of a part in whole pixels, as the mouse moves. */
   const pixel = async (part: Locator) => {
     const { x, y } = await middle(part);
     return { x: Math.round(x), y: Math.round(y) };

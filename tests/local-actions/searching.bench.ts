@@ -1,5 +1,5 @@
-// How long both searches take over a thousand files, compared with Node's plain blocking calls, and how fast the window
-// reacts meanwhile.
+// How long an agent's searches for texts and for files take over a thousand files, compared with Node's plain blocking
+// calls, and how fast the window reacts meanwhile.
 import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { findFiles } from '../../app/src/local-actions/executors/find-files.ts';
@@ -30,8 +30,8 @@ interface Search {
 
 // A search should take at most 3 times as long as the plain calls. Most of that is waiting for Node's file threads:
 // blocking calls would let one slow drive freeze the windows. Three searches may take longer: one needs a watchdog
-// thread for its pattern, one checks every file against the rules, and one takes only 2 ms, so that the policy's check
-// of protected places is noticeable.
+// thread for its pattern, one checks every file against the owner's permission rules, and one takes only 2 ms, so that
+// the check for protected places is noticeable.
 const text = { kind: 'search_text', plainly: readFileSync, factor: 3 } as const;
 const words: Search = { ...text, name: 'for words', payload: { query: 'Sourdough' } };
 const searches: Search[] = [

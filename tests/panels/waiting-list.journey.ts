@@ -95,7 +95,7 @@ test('a slow decision is sent once even if the list changes meanwhile, and an an
   await expect.poll(() => page.locator('.platform-approval fieldset button:enabled').count()).toBe(0);
   await item('Valley mill').locator('.waiting-head').focus();
 
-  // lists that were read before the decision still arrive after it
+  // a list of approvals that was read before the decision still arrives after it
   const stale = await app.qv2.listApprovals();
   letDecisionEnd();
   await app.text('#waiting-count').toBe('7');

@@ -371,7 +371,8 @@ test('sharing can’t be changed until it was read, and every tab shows who has 
   await page.locator('[data-tab=mail]').click();
   await isOn('[data-mailbox=connection-orders]', 'Ben').toBe('true');
 
-  // the app reads the current list before it changes it, and finishes even if the owner leaves the screen meanwhile
+  // the app reads which agents may use the mailbox before it changes that, and finishes even if the owner leaves the
+  // screen meanwhile
   const read = holdNext(app, 'GET /api/connections/imap/{id}/agents');
   await panel.locator('[data-mailbox=connection-orders]').getByRole('button', { name: 'Iris' }).click();
   await leaveScreen(app);

@@ -64,7 +64,7 @@ test('a refusal keeps the label, a double click makes one key, and an answer wit
   platform.answer(CREATE, { body: {}, times: 1 });
   await press(app, 'Generate Key');
   await app.text('#embed-host form [role=alert]').toContain('didn’t arrive');
-  // the app has read the list at the start, after the refusal, and after the answer without a key
+  // the app has read the list of keys at the start, after the refusal, and after the answer without a key
   await expect.poll(() => platform.requests(LIST)).toHaveLength(3);
   expect(platform.requests(CREATE).map(({ body }) => body)).toEqual([{ label: 'Till' }, { label: 'Till' }]);
 

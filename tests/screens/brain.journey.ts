@@ -52,7 +52,7 @@ test('notebooks and folders are made, found, moved and restored, and the second 
 
   (await platform.area('brain')).setBin(false);
   await openScreen(app, 'brain');
-  // the remembered library, which still has a recycle bin, may be shown for a moment
+  // the platform has no recycle bin now, but the app may first show the notebooks as it remembers them, with the bin
   const deletes = page.getByRole('menuitem', { name: 'Delete' });
   await expect
     .poll(async () => {

@@ -67,7 +67,7 @@ test('a call leads through the number’s proof and the consent, and then goes o
   await app.text('.core-phone-dialog').toMatch(/Allow calls\?/);
   await press(app, 'Allow calls', '.core-phone-dialog');
   await app.text('.ns-toast.ok').toMatch(/Calls are allowed|The call is on its way/);
-  // the first two were refused, since no phone number was verified yet
+  // the first two requests for a call were refused, since the owner's phone number wasn't verified yet
   await expect.poll(() => platform.requests(CALL).length).toBe(3);
   await app.texts('.core-phone-dialog').toEqual([]);
   await app.text('.core-people li:has-text("Daniel Katz") .core-steps').toMatch(/Ringing|On a call|Done/);

@@ -186,7 +186,7 @@ test('a recipient is verified by the code that was sent, and removed', async () 
   const app = await sharedApp();
   const { platform } = app;
   const box = await openScreen(app, 'profile');
-  // the answer with the list arrives late, and is from before the code was sent
+  // the list of recipients arrives late, and was made before the platform sent the code to the new one
   const answer = holdNext(app, 'GET /api/email-verification/status', { body: { recipients: [] } });
   await openTab(app, 'recipients');
   await press(app, '+ Add an address');

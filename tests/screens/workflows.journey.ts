@@ -195,7 +195,7 @@ test('unsaved edits are still there after leaving and after a restart, until the
     graph: { nodes: expect.arrayContaining([expect.objectContaining({ id: 'new' })]) },
   });
 
-  // a half-typed list is still in its step after a reload, until the owner discards all edits
+  // half-typed JSON is still in its step after a reload, until the owner discards all edits
   await card(app, 'Bye').click();
   await box.getByLabel('Name', { exact: true }).last().fill('See you');
   await card(app, 'Weekly news').click();

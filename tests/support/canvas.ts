@@ -20,5 +20,5 @@ export async function canvasOf({ context }: Pick<PracticeApp, 'context'>): Promi
   throw new Error('The canvas never came');
 }
 
-/** Makes the test page send the app a feed of `rows` rows, instead of one row for each agent. */
+/** Makes the test page send the app a feed of `rows` events, instead of one event for each agent. */
 export const handOverFeed = (canvas: Page, rows: number) => canvas.evaluate(`handOverFeed(${rows})`);

@@ -49,7 +49,10 @@ export function openTexts({ story, faults }: Trial) {
   const documents: Document[] = [];
   /** The documents by the names that their files have now. */
   const places = new Map<string, Document>();
-  /** Who last changed each file, by its name. "app" stands for a restore or an undo. */
+  /**
+   * Who last changed each file, by its name. "app" stands for a restore or an undo, "meanwhile" for the owner during an
+   * agent's command.
+   */
   const lastChangedBy = new Map<string, 'owner' | 'agent' | 'app' | 'meanwhile'>();
   /** The files as agents have left them: each entry is a name, directly followed by the text. */
   const leftByAgents = new Set<string>();
