@@ -56,6 +56,8 @@ export interface HeldFile {
   path: string;
   /** The last state of the file without anything that a program has written since. */
   state: FileState;
+  /** The new path of a file that was only moved. */
+  movedTo?: string;
   /** The file was only moved, and an agent hasn't changed it in the same step. */
   isWhole?: true;
   /** The program had closed the file already when its deletion was noticed. */
@@ -230,8 +232,8 @@ async function withLaterWork(change: FileChange, step: StepChanges): Promise<Fil
 }
 
 /**
- * Deletes the journal beside a moved database's second name once it is out of date: its program has moved the rows into the
- * database, closed both, and somebody has changed the database since.
+ * Deletes the journal beside the app's hard link to a moved database once it is out of date: a program has moved its rows
+ * into the database, closed both, and somebody has changed the database since.
  */
 async function dropOldJournal(path: string, changedAt: number) {
   const journal = await lstat(path + NEW_ROWS).catch(() => undefined);
@@ -239,7 +241,7 @@ async function dropOldJournal(path: string, changedAt: number) {
   if (isOld && !(await openForWriting([path + NEW_ROWS])).size) await dropJournals(path);
 }
 
-/** Whether the second name of a moved file leads to all that its program has written, and to nothing of an agent's. */
+/** Whether the app's hard link to a moved file leads to all that its program has written, and to nothing of an agent's. */
 async function isWholeElsewhere(change: FileChange, step: StepChanges): Promise<boolean> {
   const { now, held } = change;
   const place = !now && held?.isWhole && (await placeOfMoved(change, step));
@@ -251,21 +253,18 @@ async function isWholeElsewhere(change: FileChange, step: StepChanges): Promise<
 }
 
 /**
- * Where a file is now that an agent has moved while a program had it open. Undefined if an agent has changed it there, and
- * if nothing is known of its place.
+ * Where a file is that an agent has moved while a program had it open. Undefined if an agent has changed it there, and if it
+ * isn't there any more.
  */
-export async function placeOfMoved({ held }: FileChange, { at, began = at }: StepChanges) {
-  const moved = held && (await lstat(held.path).catch(() => undefined));
-  if (!moved || moved.nlink < 2) return undefined;
-  let place: string | undefined;
-  for (const { folder, files, beside, conversation_id } of await recordedSince(began, () => true))
-    for (const { rel, was, now } of files) {
-      const found = now && (await lstat(join(folder, rel)).catch(() => undefined));
-      if (!found || found.ino !== moved.ino || found.dev !== moved.dev) continue;
-      if (was && !beside && conversation_id !== undefined) return undefined;
-      place = join(folder, rel);
-    }
-  return place;
+export async function placeOfMoved({ held }: FileChange, { at }: StepChanges): Promise<string | undefined> {
+  const place = held?.movedTo;
+  if (!place) return undefined;
+  const [own, present] = await Promise.all([held.path, place].map((path) => lstatIfThere(path)));
+  if (!own || present?.ino !== own.ino || present.dev !== own.dev) return undefined;
+  const isAgents = ({ beside, conversation_id }: Head) => !beside && conversation_id !== undefined;
+  const isHere = (folder: string, { rel, was, now }: FileChange) => was && now && join(folder, rel) === place;
+  const later = await recordedSince(at, isAgents);
+  return later.some(({ folder, files }) => files.some((file) => isHere(folder, file))) ? undefined : place;
 }
 
 /** Whether a database was moved, but its journal, to which its program writes first, was deleted or left at `place`. */

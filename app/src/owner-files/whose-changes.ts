@@ -4,7 +4,7 @@
  * about it.
  */
 import { basename, dirname, join } from 'node:path';
-import { lstat } from '../foundation/exact-names.ts';
+import { lstat, lstatSync } from '../foundation/exact-names.ts';
 import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
@@ -91,10 +91,12 @@ export async function noteFor(
   const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
   const stillOpen = await ownersWriters(unlinked.size ? places : [], { isDeleted: true });
   const openToAnybody = await writtenByAnybody([...unlinked.values()]);
-  const writtenElsewhere = new Set<string>();
-  for (const place of unlinked.size ? (await ownersWriters(places, { before })).keys() : []) {
-    const found = await lstat(place).catch(() => undefined);
-    if (found) writtenElsewhere.add(fileId(found));
+  const writtenNow = unlinked.size ? await ownersWriters(places, { before }) : new Map<string, string[]>();
+  /** The places of new files, of which some may only have been moved, by `fileId`. */
+  const newPlaces = new Map<string, string>();
+  for (const { rel, was, now } of unlinked.size ? changes : []) {
+    const found = !was && now ? lstatSync(join(it.folder, rel), { throwIfNoEntry: false }) : undefined;
+    if (found) newPlaces.set(fileId(found), join(it.folder, rel));
   }
   for (const change of changes) {
     const place = join(it.folder, change.rel);
@@ -107,10 +109,10 @@ export async function noteFor(
     const mayHaveWritten =
       stillWritten.has(place) || (!stillOpen.has(place) && (await isDatabase(path ?? '')));
     const isOwners = path && (isLater(held?.mtimeMs) || mayHaveWritten);
-    const isMoved = held !== undefined && held.nlink > 1;
+    const movedTo = held && newPlaces.get(fileId(held));
     // in a database, the agent may have changed something at the same moment
-    const isBusy = isMoved && writtenElsewhere.has(fileId(held)) && !(await isDatabase(path!));
-    const isWhole = isMoved && (isBusy || isLater(left?.mtimeMs) || isSameState(left, change.was));
+    const isBusy = movedTo && writtenNow.has(movedTo) && !(await isDatabase(movedTo));
+    const isWhole = movedTo && (isBusy || isLater(left?.mtimeMs) || isSameState(left, change.was));
     const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
     files.push({
       ...change,
@@ -119,6 +121,7 @@ export async function noteFor(
         held: {
           path,
           state: isOwners ? change.was : left,
+          ...(movedTo && { movedTo }),
           ...(isWhole && { isWhole: true as const }),
           ...(!stillOpen.has(place) && !openToAnybody.has(path) && { wasClosed: true as const }),
         },
