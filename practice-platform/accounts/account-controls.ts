@@ -1,4 +1,5 @@
-// The section of the control page that changes an owner's settings. It acts on the first practice owner.
+// The section of the practice platform's control page (`control-page/`) that changes an owner's settings. It acts on
+// the first practice owner.
 import type { Plan, Plans } from '../credits-and-budgets/plan.ts';
 import type { Phones } from '../whatsapp/phones.ts';
 import { html, onPress } from '../server/page.ts';

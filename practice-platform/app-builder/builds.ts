@@ -1,5 +1,6 @@
-// Builds of apps. Areas start them by `shared(openBuilds)`. Each takes some seconds and stores its events, even if
-// nobody follows it. Words in the request control it: "fail", "slowly", and "in small pieces" for 200 pieces a second.
+// Builds of apps. The areas of the practice platform (`areas.ts`) start them by `shared(openBuilds)`. Each takes some
+// seconds and stores its events, even if nobody follows it. Words in the request control it: "fail", "slowly", and "in
+// small pieces" for 200 pieces a second.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { saveVersion, type Contents, type Version } from '../apps/app-contents.ts';

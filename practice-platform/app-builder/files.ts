@@ -1,4 +1,4 @@
-// The files of the open app.
+// The files of the app that is open in the app builder.
 import { saveVersion, type Contents } from '../apps/app-contents.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 

@@ -1,4 +1,4 @@
-// Saved versions of the open app: restoring one, and undoing the restore.
+// Saved versions of the app that is open in the app builder: restoring one, and undoing the restore.
 import { randomUUID } from 'node:crypto';
 import { bringBack, saveVersion, type Contents, type Version } from '../apps/app-contents.ts';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';

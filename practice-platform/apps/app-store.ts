@@ -1,4 +1,4 @@
-// The list of all apps. Areas get it by `shared(openAppStore)`.
+// The list of all apps. The areas of the practice platform (`areas.ts`) get it by `shared(openAppStore)`.
 import type { AppRecord } from '../../app/src/shared/records/panel.ts';
 import type { Accounts } from '../accounts/accounts.ts';
 import { businessOf, Refusal, timeIn, type Call } from '../server/routes.ts';

@@ -1,4 +1,4 @@
-// The contents of all apps. Areas get them by `shared(openAppContents)`.
+// The contents of all apps. The areas of the practice platform (`areas.ts`) get them by `shared(openAppContents)`.
 import type { Contents } from './app-contents.ts';
 import type { App } from './app-store.ts';
 import { orderAhead, smallApp } from './ready-contents.ts';

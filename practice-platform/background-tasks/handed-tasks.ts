@@ -1,5 +1,5 @@
-// Tasks that agents get from other areas, such as after a call. They take some seconds. Areas hand them over by
-// `shared(handedTasks)`.
+// Tasks that agents get from other areas of the practice platform (`areas.ts`), such as after a phone call. They take
+// some seconds. The areas hand them over by `shared(handedTasks)`.
 import { randomUUID } from 'node:crypto';
 import type { Agent, Business } from '../businesses/businesses.ts';
 import type { ScheduledTask } from './school-tasks.ts';

@@ -1,4 +1,4 @@
-// What agents do on a schedule, and the screens they have made.
+// What agents do on a schedule, and the web pages (“screens”) that they have made for the owner.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentScreen } from '../../app/src/shared/records/panel.ts';
 import { collection } from '../businesses/collection.ts';

@@ -1,4 +1,4 @@
-// Finds the brain that a call refers to, and the notebook or source in it.
+// Finds the Business Brain (a library of notebooks) that a call refers to, and the notebook or source in it.
 import type { Accounts } from '../accounts/accounts.ts';
 import { Refusal, type Call } from '../server/routes.ts';
 import type { Brains } from './brains.ts';

@@ -1,10 +1,11 @@
-// All brains by their scope, such as "user_brain:owner-dana". Each call names its scope.
+// All Business Brains (libraries of notebooks) by their scope, such as "user_brain:owner-dana". Each call names its
+// scope.
 import { readyBrain } from './ready-brain.ts';
 import type { Brain } from './records.ts';
 
 export type Brains = ReturnType<typeof openBrains>;
 
-/** Areas call `shared(openBrains)`, so that all of them use the same brains. */
+/** The areas of the practice platform call `shared(openBrains)`, so that all of them use the same brains. */
 export function openBrains() {
   const brains = new Map<string, Brain>();
   return {

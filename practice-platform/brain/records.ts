@@ -1,4 +1,5 @@
-// The records of a brain. Whether a source is being processed is computed from the time alone.
+// The records of a Business Brain (a library of notebooks). Whether a source is being processed is computed from the
+// time alone.
 import { createHash, randomUUID } from 'node:crypto';
 import { timeAt, timeNow } from '../server/routes.ts';
 import { maskByPolicy, type Policy } from './masks.ts';

@@ -1,4 +1,5 @@
-// The build room: each account has one builder, whose work is scripted.
+// The build room, where the owner asks the platform's own builder for apps and other things. Each account has one
+// builder, whose work is scripted.
 import type { Ground } from '../ground.ts';
 import type { Account } from '../accounts/accounts.ts';
 import { openAppStore, type App } from '../apps/app-store.ts';

@@ -1,4 +1,5 @@
-// Jobs that the builder has started in other areas, such as a build, in the form in which the build room shows them.
+// Jobs that the builder has started in other areas of the practice platform, such as the build of an app, in the form
+// in which the build room shows them.
 import { randomUUID } from 'node:crypto';
 import { timeNow } from '../server/routes.ts';
 import type { Job } from '../app-builder/builds.ts';

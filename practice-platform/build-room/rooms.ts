@@ -1,4 +1,5 @@
-// The build room of each account: its conversations with the builder, and one event stream for all of them.
+// The build room of each account: its conversations with the platform's own builder, and one event stream for all of
+// them.
 import { randomUUID } from 'node:crypto';
 import type { openRunLog } from '../conversations/run-log.ts';
 import { makeBell } from '../server/bell.ts';

@@ -1,4 +1,5 @@
-// Routes that read a list and add, change and remove its entries. Most panels show such a list, one for each business.
+// Routes that read a list and add, change and remove its entries. Most panels of the app's main window show such a
+// list, one for each business.
 import { randomUUID } from 'node:crypto';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
 import type { Business, Businesses } from './businesses.ts';
@@ -21,7 +22,7 @@ interface Kind<Entry> {
   listed: string;
   /** The entries at the start, for the first two agents of a business. A business with fewer agents starts empty. */
   atStart(first: Staff, second: Staff, business: Business): Entry[];
-  /** Entries that other areas have added since the last call. */
+  /** Entries that other areas of the practice platform have added since the last call. */
   arrived?(business: Business): Entry[];
   /** Completes the data sent for a new entry. */
   fresh?(sent: Entry): Entry;

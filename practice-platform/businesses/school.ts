@@ -1,5 +1,5 @@
-// A business for the team canvas: departments three levels deep, portraits, goals, agents who lead others, and some who
-// belong to no group.
+// A business for trying the live team, the app's page that shows all agents at work: departments three levels deep,
+// portraits, goals, agents who lead others, and some who belong to no group.
 import { fewSentences } from '../agents/few-sentences.ts';
 import { minuteOfResearch } from '../agents/minute-of-research.ts';
 import { weekInNumbers } from '../agents/week-in-numbers.ts';
@@ -63,7 +63,10 @@ const departments: Record<string, string> = {
 };
 const scripts: Script[] = [workAlone, weekInNumbers, minuteOfResearch, fewSentences];
 
-/** The agents are `agent-school-1` and up; `agent-school-0` is the agent manager, which has no card in the live team. */
+/**
+ * The agents are `agent-school-1` and up. `agent-school-0` is the agent manager, which has no card on the page of the
+ * live team.
+ */
 export function makeSchool(owner: string): Business {
   const manager: Agent = {
     id: 'agent-school-0',

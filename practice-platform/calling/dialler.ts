@@ -29,7 +29,7 @@ interface Ending {
   summary?: string;
 }
 
-/** How a call ends, by the last digit of the phone number. The control page explains the digits. */
+/** How a call ends, by the phone number's last digit. The practice platform's control page explains the digits. */
 export const ENDINGS: Ending[] = [
   { outcome: 0, answers: true, seconds: 95, summary: 'Wants to hear more and left a good time to talk.' },
   { outcome: 0, answers: true, seconds: 140, summary: 'Interested. Asked for the details by message.' },

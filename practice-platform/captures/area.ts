@@ -184,7 +184,7 @@ export function open({ accounts: { accountOf } }: Ground) {
       /** Answers as if the platform hadn't stored the pictures of a screen's lists. */
       loseGridPictures: () => void (losesGridPictures = true),
       setAdvisor: (next: Partial<PracticeAdvisor>) => void Object.assign(advisor, next),
-      /** Shows the application on the control page. */
+      /** Shows the application on the practice platform's control page. */
       watch: (running: OldApplication) => void (application = running),
     },
     section: () => (application ? applicationSection(application) : html``),

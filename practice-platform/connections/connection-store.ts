@@ -1,4 +1,5 @@
-// The owners' connected accounts, and who may use each. All areas with connections share this list.
+// The owners' connected accounts, and who may use each. All areas of the practice platform that need them share this
+// list.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { Refusal, type Call } from '../server/routes.ts';

@@ -1,4 +1,5 @@
-// Accounts on social networks, and how many the plan allows. Areas get them by `shared(openSocialAccounts)`.
+// Accounts on social networks, and how many the plan allows. The areas of the practice platform (`areas.ts`) get them
+// by `shared(openSocialAccounts)`.
 import { randomUUID } from 'node:crypto';
 import type { Business, Businesses } from '../businesses/businesses.ts';
 import { sentIds } from '../businesses/collection.ts';
@@ -110,7 +111,7 @@ export function entitlement({ used, slots: { purchased, pending } }: OwnedAccoun
   };
 }
 
-/** The social hub uses the old name of one network. */
+/** The routes of the social hub (`social/`) call the network X by its old name, "twitter". */
 const connectedAs = (network: unknown) => (network === 'twitter' ? 'x' : network);
 export const namesInHub = platforms.map(({ id }) => (id === 'x' ? 'twitter' : id));
 

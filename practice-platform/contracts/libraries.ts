@@ -1,4 +1,4 @@
-// What a workspace stores for reuse: contacts, views, clauses with revisions, and lists of options.
+// What a workspace stores for reuse: contacts, saved filters, clauses with revisions, and lists of options.
 import Papa from 'papaparse';
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';

@@ -13,7 +13,7 @@ interface Standing {
   last_error?: string;
 }
 
-/** The areas with tasks, goals and flows register their lists here. */
+/** The areas of the practice platform (`areas.ts`) that have tasks, goals and flows register their lists here. */
 export const standingLists = (): Partial<
   Record<'tasks' | 'goals' | 'flows', (call: Call) => Standing[]>
 > => ({});

@@ -23,7 +23,10 @@ interface Turn {
   call: Call;
 }
 
-/** Work without a chat: a task, a trigger, a goal or a skill. Its instructions may name a scene, such as "#slow". */
+/**
+ * Work without a chat: a task, a trigger, a goal or a skill. Its instructions may contain a word such as "#slow", which
+ * chooses one of the scripts in `scenes/`.
+ */
 interface OwnWork {
   title: string;
   instructions?: string;
@@ -258,7 +261,10 @@ export function openConversations(
     return Date.now() - end > BOOKED_AFTER ? 1 + run.work().length * 0.7 : undefined;
   }
 
-  /** Adds a message from the team canvas or the Core screen to the run on which the agent is already working. */
+  /**
+   * Adds a message to the run on which the agent is already working. Only for messages from the live team and the Core,
+   * the app's two screens that show agents at work.
+   */
   function joinRun(conversation: Conversation, run: Run, content: string) {
     run.steer(content);
     const metadata = { lane_input: 'joined' };
@@ -350,7 +356,7 @@ export function openConversations(
     'GET /api/agents/{agent}/runs/{run}/events': (call) => {
       const { run, call: begunBy } = readableRunOf(call);
       const afterId = call.query.get('after_id') ?? '';
-      // the Core screen follows no event stream, so it reads the pieces of the reply here
+      // the app's Core screen (`screens/core/`) follows no event stream, so it reads the pieces of the reply here
       const withSpeech = sourceOf(begunBy) === 'core_screen';
       return { body: { events: run.events(afterId, limitOf(call, 100), withSpeech) } };
     },

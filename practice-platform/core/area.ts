@@ -1,5 +1,5 @@
-// Routes that only the Core screen uses: how often agents ask the owner, the questions that begin a conversation, and
-// the things that agents make there.
+// Routes that only the app's Core screen uses, where the owner talks with the agent manager: how often agents ask the
+// owner, the questions that begin a conversation, and the things that agents make there.
 import type { Ground } from '../ground.ts';
 import { sampleClip } from '../media/sample-clip.ts';
 import type { Area } from '../server/area.ts';

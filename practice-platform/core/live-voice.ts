@@ -1,5 +1,5 @@
-// The spoken conversation on the Core screen. There is no speech recognition: speech and silence are told apart by
-// volume, and after each utterance the next line of a script counts as heard.
+// The spoken conversation with the agent manager on the app's Core screen. There is no speech recognition: speech and
+// silence are told apart by volume, and after each utterance the next line of a script counts as heard.
 import { randomUUID } from 'node:crypto';
 import { WebSocketServer, type WebSocket } from 'ws';
 import type { Accounts } from '../accounts/accounts.ts';

@@ -1,5 +1,5 @@
-// From which addresses an account and each of its apps send mail, and how these are set up. Areas get them by
-// `shared(openSenders)`.
+// From which addresses an account and each of its apps send mail, and how these are set up. The areas of the practice
+// platform (`areas.ts`) get them by `shared(openSenders)`.
 interface Domain {
   domain: string;
   /** Whether the domain has the DNS records that mail from it needs. */

@@ -1,5 +1,6 @@
 // What the owner does in the browser: signing in at another service, paying, giving consent. The app gets an address
-// for each errand, but there is no page behind it. An errand is ended on the control page, by a test, or by itself.
+// for each errand, but there is no page behind it. An errand is ended on the practice platform's control page, by a
+// test, or by itself.
 import { randomUUID } from 'node:crypto';
 import { html, onPress } from '../server/page.ts';
 

@@ -107,7 +107,7 @@ export interface Sender {
   readonly address: string;
   /** The owner's business that the request is about. Some channels refuse requests without a business. */
   readonly business?: string;
-  /** The visit of the screen that sends the request, see `platform/caller.ts`. */
+  /** The id of one opening of the screen that sends the request, see `visit` in `platform/caller.ts`. */
   readonly visit?: string;
 }
 

@@ -1,4 +1,5 @@
-// Checks each request of the captured application. Runs in our own page, which shows the application inside itself.
+// Checks each request of the captured application: the web application that the owner wants to have rebuilt, and whose
+// screens are being saved. Runs in our own page, which shows the application inside itself.
 import { methodOverride } from '../shared/method-override.ts';
 import { isStaticResource, requestGuard, type SealRequest } from './core/seal-rules.ts';
 import type { RefusedRequest } from './refused-request.ts';

@@ -1,5 +1,6 @@
-// Decides which requests may leave the captured page, for every layer of the barrier. Applies the rules of
-// `core/seal-rules.ts`, and adds what only the app knows, such as whether a body could be read.
+// Decides which requests may leave the captured page, both for the check in the window's page (`barrier.ts`) and for
+// that of the whole browser (`source-window.ts`). Applies the rules of `core/seal-rules.ts`, and adds what only the app
+// knows, such as whether a body could be read.
 import { methodOverride } from '../shared/method-override.ts';
 import type { isStaticResource, requestGuard, RequestDecision, SealRequest } from './core/seal-rules.ts';
 

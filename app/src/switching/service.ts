@@ -1,5 +1,6 @@
-// Runs captures, one at a time, from the owner's sign-in to the end. Carries out what the owner does in the panel and
-// in the bar, one action after the other. Ignores late events of a capture that was replaced.
+// Runs captures, one at a time, from the owner's sign-in to the end. Carries out what the owner does in the panel
+// “Rebuild an app” and in the bar above the captured application, one action after the other. Ignores late events of a
+// capture that was replaced.
 import { inTime } from '../foundation/in-time.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { apiBase } from '../platform/address.ts';

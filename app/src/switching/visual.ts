@@ -1,4 +1,4 @@
-// The latest screens that the platform has stored, each with a small picture, for the capture's panel.
+// The latest screens that the platform has stored, each with a small picture, for the panel “Rebuild an app”.
 import { SCREEN_KINDS, type CapturedScreen, type CaptureVisual } from '../shared/records/capture.ts';
 
 const MOST_SCREENS = 12;

@@ -1,6 +1,7 @@
 /**
- * Checks for updates, downloads and stages them. The order matters: check the signature, download the archive, check
- * its size and hash, write the state file. The loader decides at the next start whether the version runs.
+ * Checks for updates, downloads them and stores them for the next start. The order matters: check the signature,
+ * download the archive, check its size and hash, write the state file. At the next start the loader, which starts the
+ * app (`loader/loader.ts`), decides whether the version runs.
  */
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
@@ -38,7 +39,7 @@ const FIRST_CHECK_AFTER_MS = 5000;
 const CHECK_EVERY_MS = 4 * 3600_000;
 
 export interface CheckOptions {
-  /** Keys that replace those of the running version. */
+  /** The keys that check an update's signature. If they are missing, the running version's own keys are used. */
   keys?: UpdateKey[];
   requestTimeoutMs?: number;
   /** Whether to check for updates automatically; true by default. */

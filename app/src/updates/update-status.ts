@@ -1,4 +1,7 @@
-/** The state of updates. Each change is sent to the window. Without a loader, updates are off. */
+/**
+ * The state of updates. Each change is sent to the window. Updates are off unless the loader of an installation
+ * (`loader/loader.ts`) has started the app.
+ */
 import type { LoaderRecord } from '../foundation/loader-record.ts';
 import { readState, writeState, type StagedUpdateState } from '../loader/staged-state.ts';
 import { compareVersions, isVersion } from '../loader/update-verify.ts';

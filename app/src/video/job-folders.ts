@@ -1,4 +1,4 @@
-/** Temporary folders for renders and probes, deleted after the work, or by the next start after a crash. */
+/** Temporary folders for making and reading videos, deleted after the work, or by the next start after a crash. */
 import { randomBytes } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';

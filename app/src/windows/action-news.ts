@@ -1,4 +1,5 @@
-// Forwards events of the action service to the main window. A notice tells the owner if the device was revoked.
+// Forwards events of the service that carries out agents' actions on this computer (`local-actions/`) to the main
+// window. A notice tells the owner if this computer was disconnected from the agents.
 import { tellWindow, windowMessages } from '../foundation/event-hub.ts';
 import { actionEvents } from '../local-actions/action-events.ts';
 import { tm } from '../settings/main-words.ts';

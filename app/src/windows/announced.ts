@@ -1,4 +1,5 @@
-// Remembers which notices were shown, since `waiting-watcher.ts` and a followed run may report the same thing.
+// Remembers which notices were shown, since the same thing may be reported by `waiting-watcher.ts` and by a followed
+// run: one whose events the app receives while the agent works.
 
 const seenApprovals = new Set<string>();
 /**
@@ -17,8 +18,8 @@ export function isNews(key: string): boolean {
 }
 
 /**
- * Notes an item that the owner has settled, so that no notice is shown. A list that was asked for earlier may still
- * name it.
+ * Notes an item that the owner has settled, so that no notice is shown. It may still be in a list of waiting items that
+ * the app has requested from the platform before.
  */
 export function noteKnown(id: string) {
   for (const key of [id, `request:${id}`, `question:${id}`]) seenApprovals.add(key);

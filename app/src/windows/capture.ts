@@ -1,4 +1,5 @@
-// Loads the capture service (`switching/`) when it is first used, and ends captures at sleep, sign-out and quitting.
+// Loads the service that captures other web applications (`switching/`) when it is first used. Pauses captures when the
+// computer sleeps, and ends them at sign-out and quitting.
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import type { CaptureService, CaptureServiceOptions, PauseNotice } from '../switching/index.ts';

@@ -1,4 +1,4 @@
-// Reads and makes folders for the chooser's page.
+// Reads and makes folders for the page of the app's own file chooser.
 import { constants } from 'node:fs';
 import { access, mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';

@@ -1,4 +1,5 @@
-// Shows notices when a followed run needs the owner or has answered, while the main window isn't focused.
+// Shows notices when an agent whose work the app follows needs the owner or has answered, while the main window isn't
+// focused.
 import { businessOfWork } from '../platform/business-scope.ts';
 import { api } from '../platform/client.ts';
 import { runNews, type RunMessage } from '../runs/run-news.ts';

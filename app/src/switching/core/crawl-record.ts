@@ -151,7 +151,8 @@ export interface CrawlRecord {
     pages: Record<string, { names: string[]; look: string }>;
     same: Record<string, number>;
     /**
-     * Maps each folder to the sets of columns and fields that its pages have, and each set to the number of such pages.
+     * Maps addresses without the name at their end, such as "/notes/*", to the sets of columns and fields that their
+     * pages have, and each set to the number of such pages.
      */
     ends?: Record<string, Record<string, number>>;
   };

@@ -1,5 +1,5 @@
 // Registers scripts that run in every document of the captured application before its own code: a hook that records
-// requests if no debugger is attached, and the guard without which no form is filled.
+// requests if no debugger is attached, and a guard that keeps test values in forms from being sent.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';

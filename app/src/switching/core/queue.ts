@@ -33,7 +33,10 @@ const ENOUGH_ALIKE = 3;
 const ENOUGH_RECORDS = 2;
 /** After this time, such other pages are skipped. */
 const LATE_MS = 10 * 60_000;
-/** After this time only pages with new parts are opened: even a large application should take less than an hour. */
+/**
+ * After this time a page is opened only if it may have new columns or fields: even a large application should take less
+ * than an hour.
+ */
 const VERY_LATE_MS = 30 * 60_000;
 
 /** If this many pages with different names link to a page, the link belongs to the application's menu. */

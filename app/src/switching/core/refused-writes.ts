@@ -20,7 +20,7 @@ interface WriteContract {
 
 const MOST_CONTRACTS = 300;
 
-/** Translates the name of a request's type: the barrier and the debugger use different names. */
+/** Translates the name of a request's type: `barrier.ts` and the debugger use different names. */
 const asDebugger = (type: string) => (type === 'xmlhttprequest' ? 'XHR' : type);
 
 export function makeRefusedWrites(

@@ -1,4 +1,4 @@
-// The crawl's log, warnings, present step and remaining time, for the panel and the platform.
+// The crawl's log, warnings, present step and remaining time, for the panel “Rebuild an app” and the platform.
 import type { Crawl, CrawlRecord } from './crawl-record.ts';
 
 export type Report = ReturnType<typeof makeReport>;

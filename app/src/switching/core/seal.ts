@@ -98,7 +98,7 @@ export function makeSeal(
     if (event === 'Fetch.requestPaused') void judge(values as unknown as PausedRequest);
     else if (event === 'Page.javascriptDialogOpening') {
       const accept = !['confirm', 'prompt'].includes(String(values['type']));
-      // answering may fail, since the shell may have answered the dialog already
+      // answering may fail, since the dialog may have closed already
       void command('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     } else network.hear(event, values);
   };

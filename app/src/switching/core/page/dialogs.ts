@@ -7,7 +7,7 @@ export function swHardenDialogs(): true {
     window.onbeforeunload = null;
     window.addEventListener('beforeunload', (event) => event.stopImmediatePropagation(), true);
   } catch {
-    // the page has made its dialog functions unchangeable, but the shell answers dialogs too
+    // the page has made its dialog functions unchangeable, but `seal.ts` answers dialogs too
   }
   return true;
 }

@@ -9,7 +9,10 @@ import { cssPath, cuts, labelOf, rectOf } from './common.ts';
 
 const CONTROLS = 'a, button, [role=button]';
 
-/** The elements that `discoverGrids` has checked, tables or not. `collections` leaves them out. */
+/**
+ * The elements that `discoverGrids` has checked, tables or not. `details.ts` leaves them out when it collects lists of
+ * similar elements.
+ */
 export const seenTables = new Set<Element>();
 
 export function collectTables(mostRows: number) {
