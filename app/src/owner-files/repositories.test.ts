@@ -7,6 +7,7 @@ import { fillGitFolder, gitEnvironment } from '../../../tests/support/git-folder
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { watchRefs } from './lost-refs.ts';
 import * as points from './restore-points.ts';
+import { undo } from './undo-change.ts';
 import { watchStep } from './step-watch.ts';
 
 vi.mock('node:child_process', { spy: true });
@@ -319,6 +320,7 @@ test('what an agent has pulled from a colleague stays unless the owner wants it 
     [join('tree', 'b'), undefined],
     [join('tree', 'new'), 'maybe'],
   ]);
+  expect(await undo(talk, join(folder, 'a'))).toEqual({ ok: false, reason: 'needed' });
 });
 
 test('the owner searches on by bisection as if an agent had not', async () => {

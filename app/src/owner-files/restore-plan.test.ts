@@ -755,6 +755,7 @@ test('drawings keep their new names if the owner has made a link to them', async
     '1.gcode': 'a gear',
     'run/log': '21.5',
     '2.gcode': 'a plate',
+    latest: { link: 'run' },
   });
   await agentRuns(() => {
     renameSync(at('1.gcode'), at('gear.gcode'));
@@ -762,6 +763,7 @@ test('drawings keep their new names if the owner has made a link to them', async
     renameSync(at('run'), at('2027-01-01'));
   });
   symlinkSync('gear.gcode', at('next'));
+  rmSync(at('latest'));
   symlinkSync('2027-01-01', at('latest'));
   const plan = await planOf(await newest());
   expect(plan.flatMap(({ rel, yours }) => (yours === 'maybe' ? rel : []))).toEqual([
