@@ -188,7 +188,7 @@ export async function bringBackDataOfTree({ point, folder }: Saved, rel: string)
   for (const { id, folder: top } of (await allPoints()).sort((a, b) => distance(a) - distance(b))) {
     const place = pathBelow(top, data);
     const saved = place && savedCopy(id, place);
-    // another tree may have had the same name
+    // an earlier worktree, in another folder, may have had the same name
     if (!saved || (await fileOfTree(saved, data)) !== file) continue;
     for (const name of await filesBelow(dirname(saved), basename(saved))) {
       await mkdir(dirname(join(trees, name)), { recursive: true });

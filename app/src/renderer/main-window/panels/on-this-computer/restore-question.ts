@@ -53,7 +53,7 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   });
 }
 
-/** Why the owner is asked about a file. */
+/** Under which heading the owner is asked about a file: it is theirs, may be theirs, or is needed by others. */
 const shareOf = ({ yours, isNeeded }: PlannedFile) => (yours === 'maybe' && isNeeded ? 'needed' : yours);
 
 /**

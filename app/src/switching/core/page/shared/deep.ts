@@ -1,5 +1,5 @@
-// Finds elements, including those inside open shadow roots. Each call of a page function has its own copy of this
-// module, so each call searches the document only once.
+// Finds elements, including those inside open shadow roots. Keeps what the first search has found, until `forgetWalk` is
+// called. Each call of a page function has its own copy of this module, and so begins with a new search.
 import { childrenOf } from './plain.ts';
 
 const MOST_VISITS = 30_000;
