@@ -62,7 +62,8 @@ export async function waysBack(
     const isReplaced = all.some(({ hasOld }) => hasOld);
     if (databases.has(rel)) {
       const path = join(folder, rel);
-      // if another database was copied over this one, programs may still use the old one's journal and block all others
+      // if another database was copied over this one, a program may still use the old one's journal, and so lock every
+      // other program out of the database
       const isSound =
         !isReplaced &&
         canAskDatabases() &&
@@ -109,8 +110,8 @@ export async function placesOfHeld(since: number): Promise<FormerPlaces> {
 
 /**
  * The programs that go on writing to files that agents have moved since the time `since`, by the files' earlier places.
- * What comes back there would lack all that these programs write from then on. Leaves out files whose present places are
- * `known`.
+ * A file restored to such an earlier place would lack all that these programs write from then on. Leaves out files
+ * whose present places are keys of `known`: the caller has looked for their writers itself.
  */
 export async function writersOfMoved(since: number, known: ReadonlyMap<string, string> = new Map()) {
   const moved = new Map<string, string>();

@@ -35,7 +35,10 @@ export function finderOf(texts: Iterable<string>): (path: string) => Promise<Set
 
 async function sortedByBeginning(texts: Iterable<string>) {
   const wanted = new Set<string>();
-  /** The lengths of the texts that begin with the same bytes. The names of a camera's photos differ only at the end. */
+  /**
+   * Maps the beginning that some texts share, as a number, to the lengths of these texts. The names of a camera's
+   * photos differ only at the end.
+   */
   const lengths = new Map<number, Set<number>>();
   const isFirst = new Uint8Array(256);
   let longest = 1;

@@ -10,7 +10,9 @@ import { noted, savedCopy, type Checkpoint, type Difference, type Saved } from '
 import { isSameState } from './step-changes.ts';
 
 const MODE = 0o7777;
-/** The relative path by which the saved folder itself is listed. */
+/**
+ * The name of the saved folder itself in lists of differences and failures. In the restore point, its path is empty.
+ */
 const ITSELF = '.';
 
 /** Existing folders whose permissions, access lists or tags differ from the restore point. */

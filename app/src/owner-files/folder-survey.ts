@@ -119,7 +119,10 @@ interface Place {
   repository?: string | undefined;
 }
 
-/** Whether two times are the same millisecond. A coarser comparison would miss an agent's second quick change. */
+/**
+ * Whether two times are the same millisecond. With a coarser comparison, two changes that quickly follow each other
+ * would seem to be one.
+ */
 export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): boolean {
   return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
 }
@@ -325,7 +328,8 @@ async function remadeAmong({ folder, wasRemade, wasListed }: Walk, places: Place
     const judged = madeByTools(basename(place.rel), beside);
     if (wasRemade.has(place.rel)) remade.add(place);
     else if (judged === 'no' || place.isHistory || wasListed.has(place.rel)) continue;
-    // a website may be published from a second working tree, and no tool makes the owner's commits again
+    // a folder with a `.git` of its own, such as one from which a website is published, holds commits of the owner, and
+    // no tool can make these again
     else if (fileAt(join(folder, place.rel, '.git'))) continue;
     else if (judged === 'yes') remade.add(place);
     else if (judged === 'if ignored') doubtful.push(place);

@@ -25,7 +25,9 @@ const STASH = 'refs/stash';
 interface StepsBack {
   /** Commands that bring back missing branches, tags, notes and stashes. They only add, so nothing is lost. */
   steps: Step[];
-  /** Commands that bring back branches, tags and stashes that the owner has deleted or moved back. */
+  /**
+   * Commands that bring back branches, tags and stashes that the owner has deleted or moved back to an earlier commit.
+   */
   deleted: Step[];
   /** Commands that check out what was checked out when the repository was saved: a branch or a single commit. */
   checkout: Step[];
@@ -39,7 +41,10 @@ interface StepsBack {
 export interface TwoStates {
   saved: string;
   present: string;
-  /** Whether the owner has deleted or moved back the branch, tag or stash of this name, as in `namedCommits`. */
+  /**
+   * Whether the owner has deleted the branch, tag or stash, or moved it back to an earlier commit. Takes a name of
+   * `namedCommits`.
+   */
   isDeleted?: ((name: string) => boolean) | undefined;
   isRestored?: IsRestored | undefined;
 }
@@ -271,7 +276,7 @@ async function notesAt(repository: string, revision: string): Promise<[string, s
   });
 }
 
-/** Maps the name of each branch, tag or the like to a line that describes it. */
+/** Maps the name of each branch, tag or the like to a line with this name, the commit and, for a stash, its message. */
 export type NamedCommits = Map<string, string>;
 
 /**
@@ -299,7 +304,10 @@ export async function namedCommits(repository: string): Promise<NamedCommits> {
 export const nameIn = (line: string) =>
   (/^refs\/(tags\/|stash )/.test(line) ? /^\S+ \S+/ : /^\S+/).exec(line)?.[0] ?? line;
 
-/** `newest` is the commit of the present `refs/stash`, and `isNew` whether the saved one had another. */
+/**
+ * `newest` is the commit of the present `refs/stash`. `isNew` tells whether `refs/stash` had another commit, or none,
+ * when the repository was saved.
+ */
 async function stashesBack(
   saved: string,
   present: string,

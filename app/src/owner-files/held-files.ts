@@ -17,8 +17,8 @@ import { dropJournals, haveSameBytes, isDatabase, SHARED } from './databases.ts'
 import { pieceOf } from './file-sets.ts';
 
 /**
- * How often deleted files are checked. After each copy, a file isn't copied again for `REST` times as long as the copy
- * took.
+ * How often the app looks whether programs have written into deleted files. After each copy, a file isn't copied again
+ * for `REST` times as long as the copy took.
  */
 const LOOK_MS = 5000;
 const REST = 20;
@@ -38,7 +38,10 @@ interface OpenFile {
   deleted?: { copied: string; restsUntil: number };
 }
 
-/** Maps the app's hard links to the files that the app keeps open. */
+/**
+ * Files that the app keeps open because it couldn't make hard links to them. The keys are the paths that the hard links
+ * would have.
+ */
 const openFiles = new Map<string, OpenFile>();
 const turns = makeTurns();
 let timer: NodeJS.Timeout | undefined;
@@ -79,7 +82,7 @@ export async function hold(place: string, path: string, isNamed = true): Promise
   return true;
 }
 
-/** Whether the app only keeps the file open. */
+/** Whether the app keeps the file open because it has no hard link to it at `path`. */
 export const isOnlyOpen = (path: string) => openFiles.has(path);
 
 /** Removes the app's hard link to a file. */
@@ -120,7 +123,8 @@ export async function reconnectPrograms(
   const written = await filesWrittenBelow(folder);
   const pieceAt = pieceOf([...files.keys()]);
   const isWritten = ({ parts }: Unnamed) => [...parts.values()].some((id) => written.has(id));
-  // files that belong together get their names back together, or none of them does
+  // files that are useless without each other, such as those of a database server, get their names back together, or
+  // none of them does
   const pieces = new Set(unnamed.filter(isWritten).map(({ rel }) => pieceAt(rel)));
   for (const file of unnamed) {
     const piece = pieceAt(file.rel);

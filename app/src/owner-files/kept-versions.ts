@@ -71,7 +71,8 @@ export async function keepVersions(it: Watched, point: string, files: Pick<FileC
       console.error(`a version of ${rel} was not kept: ${(failure as Error).message}`);
     }
   }
-  // drops the copies of inseparable files that a program changed meanwhile, since they don't fit together
+  // files of a database server, for example, are useless without each other: if a program changed one of them
+  // meanwhile, drops the copies of all, since they don't fit together
   const belongsTo = fileSetOf(it.files.keys());
   const busy = new Set<string>();
   for (const { rel, now } of files) {

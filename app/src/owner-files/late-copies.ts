@@ -43,7 +43,7 @@ interface Saving {
 /** Maps the ids of restore points to the work of saving their remaining files. */
 const underway = new Map<string, Promise<Saving | undefined>>();
 const turns = makeTurns();
-/** How many more bytes may be copied in all, and how many are copied without being listed in a restore point. */
+/** How many more bytes may be copied in all, and how many bytes the copies have that no restore point lists. */
 let [room, unlisted] = [0, 0];
 /** How many files are open in all. */
 let countOpen = 0;

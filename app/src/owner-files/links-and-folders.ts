@@ -47,7 +47,7 @@ export async function bringBackOther(saved: Saved, difference: Difference, bring
   }
   if (!link)
     return repository ? bringBackRepository(saved, difference, bringsAll) : bringBackFolder(saved, rel);
-  // without the rest of its repository, the link would look like a damaged one
+  // a link on its own, without the rest of its repository, would look like a damaged repository
   if (repository && repository !== rel && !(await isThere(join(saved.folder, repository)))) return;
   const present = await unlessMissing(lstat(path));
   if (present?.isDirectory())

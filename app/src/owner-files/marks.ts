@@ -81,7 +81,8 @@ async function markFiles(folder: string, rel: string, marks: Marks) {
   if (!found.isDirectory()) return void marks.set(rel, [mode, size, mtimeMs].join(' '));
   marks.set(rel, '');
   const entries = await entriesOf(join(folder, rel)).catch(() => []);
-  // commits need no marks; but a folder with such a name and a "HEAD" is the repository of a submodule
+  // commits need no marks; but a folder with the name of one that holds commits is a submodule's repository if it has a
+  // "HEAD"
   if (COMMITS.test(basename(rel)) && !entries.some(({ name }) => name === 'HEAD')) return;
   for (const { name } of entries) await markFiles(folder, join(rel, name), marks);
 }

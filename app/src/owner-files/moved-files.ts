@@ -54,7 +54,10 @@ export async function sameContentAmong(paths: string[], digestOf = digestsOnce()
   };
 }
 
-/** Returns a function that finds the files in `paths` that share a fact with another file. Sorts each list once. */
+/**
+ * Returns a function that finds the files in `paths` that share a fact with another file. Sorts each list of paths only
+ * once.
+ */
 function sharing(factOf: (path: string) => Promise<string>) {
   const sorted = new Map<string[], Promise<Map<string, string[]>>>();
   return async (paths: string[], path: string): Promise<string[]> => {

@@ -47,8 +47,9 @@ const RULES: Rule[] = [
 
 /**
  * A restore or undo would take back the changes `taken`, and leave the changes `staying`, including the owner's.
- * Returns those in `taken` that must stay as well, since files that stay need them. A file that would only come back is
- * among these if it would then be there twice, or would no longer fit.
+ * Returns those in `taken` that must stay as well, since files that stay need them. A deleted file that would come back
+ * is also among these if its content would then be there twice, or if it only fits the earlier version of a file that
+ * stays.
  */
 export async function neededFiles<File extends Change>(
   taken: File[],
@@ -83,7 +84,7 @@ async function withContentOfOthers<File extends Change>(
   const staysAs = await sameContentAmong(staying.map(placeOf), digestOf);
   const placesOf = await sameContentAmong([...present.keys()], digestOf);
   const lost: string[] = [];
-  // this list grows during the loop: the saved version of a needed file doesn't come back, so a file that has this
+  // `copies` grows during the loop: the saved version of a needed file doesn't come back, so a file that has this
   // content now must stay too
   for (const copy of copies) {
     const comesBack = (await comesBackAs(copy)).some((other) => !needed.has(back.get(other)!));
@@ -144,10 +145,10 @@ const nameOf = ({ present }: Change) => basename(present);
 const DISK_ON_ANOTHER = 'QFI\xfb';
 
 /**
- * Settings and programs that name data on which the owner has worked since, and disk images that only fit these. An
- * agent may have converted a virtual machine's disk, for example, and have entered the new one in the machine's
- * settings. If only the settings went back, the machine would start with the old disk, without all that the owner has
- * done on the new one.
+ * Settings and programs that name data on which the owner has worked since, and deleted disk images that hold only
+ * changes to the former version of such data. An agent may have converted a virtual machine's disk, for example, and
+ * have entered the new one in the machine's settings. If only the settings went back, the machine would start with the
+ * old disk, without all that the owner has done on the new one.
  */
 async function leadingToOldData<File extends Change>(taken: File[], staying: Change[], { folder }: Known) {
   const namesOf = (files: Change[]) =>
@@ -167,7 +168,7 @@ async function leadingToOldData<File extends Change>(taken: File[], staying: Cha
   const { near, beyond } = await withinReach(isSought ? taken.filter(({ does }) => does === 'replace') : []);
   const needed = [...unfit];
   for (const file of beyond) if (await mayHaveText(file.present)) needed.push(file);
-  // searches all files at once first, because these names are rarely found
+  // the names of new files are rarely found, so all files are searched for them at once first
   const called = await namedAnew(namesOf(made), near, folder);
   const namesBack = new Set(back.map(nameOf));
   for (const file of called.length || unfit.length ? near : []) {

@@ -26,14 +26,14 @@ const SHORTEST = 8;
 const SHORTEST_IN_LISTS = 3;
 /** A longer line counts as several: joining and comparing it would take too long at once. */
 const LONGEST = 100_000;
-/** How many lines are looked for. */
+/** How many lines that are gone from some files are looked for in others. */
 const MOST_LINES = 100_000;
 /**
  * The largest table in which a file's lines are noted: one bit for each line, at a place that follows from the line's
  * hash. If another line leads to the same place, the file seems to have that line too.
  */
 const MOST_BYTES_OF_BITS = 8 * 1024 ** 2;
-/** How many of the lines are looked for in a packed file. */
+/** How many of these lines are looked for in a packed file. */
 const MOST_IN_PACKED = 20;
 /**
  * Lines with mostly digits are measured values. Other programs write them in another way, such as with other separators
@@ -222,7 +222,8 @@ async function hasGotAny(
       come.push(line);
     }
   }
-  // the same text may have been changed everywhere, such as a price on each page
+  // a new line doesn't count if it may come from one that is gone from this file itself: the same text may have been
+  // changed everywhere, such as a price on each page
   return own !== undefined && (await withoutAlike(come, own)).length > 0;
 }
 
@@ -304,7 +305,8 @@ export async function withOnlyLetters<File extends TwoVersions>(
     for (const file of holders.get(letter) ?? []) {
       if (found.has(file)) continue;
       found.add(file);
-      // a mailbox that stays doesn't get back the e-mails that were moved away from it, so the list grows meanwhile
+      // a mailbox that stays doesn't get back the e-mails that were moved away from it: if these come back nowhere else
+      // either, they are added to `missing` during the loop
       for (const other of saved.get(file) ?? []) {
         copies.set(other, copies.get(other)! - 1);
         if (!copies.get(other)) missing.push(other);

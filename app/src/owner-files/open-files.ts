@@ -84,7 +84,8 @@ export async function settleOpenDatabases(folder: string, files: Iterable<string
     if (itself && itself.mtimeMs < journal.mtimeMs) unsettled.push(database);
   }
   const open = new Set(unsettled.length ? await ownersOpenFiles(folder) : []);
-  // the journal may be that of another database, which an agent has replaced below its program
+  // if only one of the two is open, an agent may have replaced the database under the program that has it open, and the
+  // journal may belong to the old one
   const areBothOpen = (rel: string) => ['', NEW_ROWS].every((ending) => open.has(join(folder, rel) + ending));
   const settled = unsettled.filter(areBothOpen);
   await settleJournals(settled.map((rel) => join(folder, rel))).catch((failure: Error) =>

@@ -55,7 +55,10 @@ interface Change {
 }
 
 export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'owners' | 'isMixed'> {
-  /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
+  /**
+   * Copies of all work that the owner did under this name after the restore point and that agents then changed, deleted
+   * or only moved away.
+   */
   moved?: string[];
   /**
    * Copies of the files that agents deleted before the owner made another one under the same name: a scanner, for
@@ -366,7 +369,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const had = found?.isFile() ? found.mode : modeIn(mark);
       if (had !== undefined && !byAgents.has(had & MODE)) last = had & PERMISSIONS;
     }
-    // after a restore, a mode that lets the file be run may be that of another restore point
+    // after a restore, a right to run the file may come from another restore point and not from the owner, so only a
+    // mode with fewer rights counts as the owner's
     const isOwn = known.some(({ isBack }) => isBack) ? (last & mode) === last : showsNoMore(last, mode);
     return isOwn && last !== (mode & PERMISSIONS) ? last : undefined;
   }

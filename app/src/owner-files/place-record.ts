@@ -85,7 +85,10 @@ export function changePlaces(change: (record: PlaceRecord) => void) {
   tellPolicy(written);
 }
 
-/** Runs changes to a conversation's folder and files one after the other. */
+/**
+ * Runs tasks one after the other that change where a conversation works: its picked folder and files, or its private
+ * copy.
+ */
 export function inTurn<Result>(
   whose: Whose | Whose[],
   work: () => Result | Promise<Result>,

@@ -234,7 +234,10 @@ export async function noteUnchanged(id: string) {
   await writeFile(unchangedMark(id), '').catch(tellUnnoted);
 }
 
-/** Notes that an agent may have changed something since these restore points, or that their copies are needed. */
+/**
+ * Notes that an agent may have changed something since these restore points were taken, or that "Changes" needs copies
+ * of files that are stored with them.
+ */
 export async function noteChanged(ids: Iterable<string>) {
   for (const id of new Set(ids)) {
     changed.set(id, true);

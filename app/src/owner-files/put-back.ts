@@ -134,7 +134,10 @@ export async function putBack(
 
   const differs = new Map(files.map(({ rel, does }) => [rel, does]));
   const belongsTo = restoredTogether([...point.manifest, ...differs.keys()]);
-  /** Sets of inseparable files that stay, as the owner keeps one of them or hasn't seen the latest version of one. */
+  /**
+   * Sets of files that are useless without each other, such as a database server's. These stay as they are, because the
+   * owner keeps one file of the set or hasn't seen its latest version.
+   */
   const keptSets = new Set(
     files.flatMap(({ rel, seen }) => {
       const file = agreed?.get(rel);

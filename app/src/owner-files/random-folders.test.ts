@@ -79,7 +79,7 @@ function make(pick: Pick) {
   return { events };
 }
 
-/** The owner also restores or undoes something in between. */
+/** An event in which the owner restores a restore point or undoes a change, as `act` says; `which` is its number. */
 const eventOf = (act: string, which: number): Happens => ({
   how: '',
   who: 'owner',

@@ -77,8 +77,9 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
 }
 
 /**
- * Returns a test: whether a file belongs to a set of inseparable files that the restore point couldn't hold. This may
- * be a journal that a database has got since: its latest data would be lost with it.
+ * Returns a test: whether a file belongs to a set of files that are useless without each other, such as a database
+ * server's, and that the restore point couldn't hold. Also true for the journal of a database that the restore point
+ * couldn't hold: the database's latest data would be lost with the journal.
  */
 export function amongUnsavedSets({ manifest = [], excluded = [] }: Checkpoint) {
   const belongsTo = fileSetOf([...manifest, ...excluded]);

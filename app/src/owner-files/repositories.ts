@@ -103,7 +103,8 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       (await lostFiles(repository)).length > 0 ||
       (await begunOutsideGit(repository)).length > 0 ||
       behind.includes('commits');
-    // restored before `whole`, which would otherwise bring back the saved state of the open branch as a second branch
+    // the checkout is restored before `whole`, which would otherwise bring back the saved state of the open branch as a
+    // second branch
     const checkout = behind.includes('checkout') ? [checkoutDifference(rel, behind.includes('branch'))] : [];
     const trees = await treesBehind(repository);
     // what was staged in a second working tree only fits its branch, which `whole` brings back
@@ -155,7 +156,8 @@ export async function knownSince(
   const byAgents = new Set(lost.flatMap(({ lines }) => lines.map(nameIn)));
   return {
     isDeleted: (name) => !byAgents.has(name),
-    // not for other restore points: since these, the owner may have made the commits that a restore has brought back
+    // left out unless the restore point undoes a restore: after any other point, the owner may have made the
+    // commits that a restore has brought back
     ...(isOfUndo(point) && { isRestored: await movedByRestores(present, point.at_ms) }),
   };
 }

@@ -90,7 +90,8 @@ export async function planRestore(
     const rel = pathBelow(folder, place);
     if (isSaved.has(rel) || target.isAway(rel) || (await isThere(place))) continue;
     const { deleted } = await owners.of(place, '');
-    // a database's copy has its journal beside it; of other inseparable files, some may have no copy
+    // a database's copy has its journal beside it; of a set of other files that are useless without each other
+    // (`file-sets.ts`), some may have no copy
     if (!deleted || (isInUnsavedSet(rel) && !(await isDatabase(deleted)))) continue;
     if (await isThere(deleted)) newlyGone.add(rel);
   }
@@ -122,8 +123,8 @@ export async function planRestore(
   const displaced: Displaced[] = [];
   const incomplete = new Set<string | undefined>();
   /**
-   * Sets of inseparable files of which a program closed one while an agent's program ran. The first program may have
-   * gone on in new files, of which there are no copies.
+   * Sets of files that are useless without each other (`file-sets.ts`), if a program closed one of the set while an
+   * agent's program ran. The program that closed the file may have gone on in new files, of which there are no copies.
    */
   const closed = new Set<string | undefined>();
   const ownModes = new Map<string, number>();
@@ -225,8 +226,8 @@ export async function planRestore(
       isWanted(rel, newer.has(rel)) || (!isOptional && copy !== savedCopy(point.id, rel)),
   );
   await bringBeside(target, files, besideOthers, { newer, owners });
-  // Inseparable files all come back as the owner had them, or all as saved. For a file that was only deleted while an
-  // agent's program ran, both versions are the same.
+  // Files that are useless without each other (`file-sets.ts`) all come back as the owner had them, or all as saved.
+  // For a file that was only deleted while an agent's program ran, both versions are the same.
   for (const { rel, does, yours } of files) {
     const fileSet = belongsTo(rel);
     const isAsSaved = yours === 'maybe' && does === 'recreate' && !closed.has(fileSet);
@@ -291,7 +292,10 @@ async function asNewRepositories(
   });
 }
 
-/** Marks inseparable files alike: if one may have the owner's work, its whole set is marked like it. */
+/**
+ * Marks files alike that are useless without each other (`file-sets.ts`): if one may have the owner's work, its whole
+ * set is marked like it.
+ */
 function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
   const belongsTo = restoredTogether([...saved, ...files.map(({ rel }) => rel)]);
   const marks = new Map<string, Pick<PlannedFile, 'yours' | 'isNeeded'>>();

@@ -54,7 +54,10 @@ export interface FileChange {
 export interface HeldFile {
   /** The app's hard link to the file, by which it still exists. */
   path: string;
-  /** The last state of the file without anything that a program has written since. */
+  /**
+   * The state that the file keeps as long as no program writes into it after the agent has deleted, replaced or moved
+   * it.
+   */
   state: FileState;
   /** The new path of a file that was only moved. */
   movedTo?: string;

@@ -109,8 +109,9 @@ export const unfinishedSteps = {
 
 /**
  * Watches what a program changes in `folder`, a real path. Call this before the program runs, and the returned function
- * when the program has ended. `saveAgain` gets the changes made since the restore point, or since the last program ran.
- * Set `point.isNew` if the restore point was taken for this program.
+ * when the program has ended. `saveAgain` may save the folder once more: it gets the changes made since the restore
+ * point, or since the last program ran, and returns the new restore point, if it took one. Set `point.isNew` if the
+ * restore point was taken for this program.
  */
 export async function watchStep(
   folder: string,

@@ -271,7 +271,10 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean): Promise<Undone
   return { ...answer, ways };
 }
 
-/** Restores the version from before the first change. The replaced version stays in the backups or the recycle bin. */
+/**
+ * Restores the version from before the conversation's first change. The replaced version stays in the backups or the
+ * recycle bin.
+ */
 async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<Undone> {
   const { owner, conversation } = whose;
   const { place, created, before } = file;

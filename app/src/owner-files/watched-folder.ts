@@ -19,7 +19,10 @@ export interface Step {
   conversation_id: string;
   /** The id of the restore point taken before this step; empty if there is none. */
   point: string;
-  /** The id of the folder's newest restore point, if the owner had worked in the folder since the first. */
+  /**
+   * The id of the folder's newest restore point, if it was taken because the owner had worked in the folder since
+   * `point`.
+   */
   again?: string | undefined;
   beganAt: number;
   /** How much each process had written when the step began. Empty after a crash: the process ids may be reused then. */
@@ -30,7 +33,7 @@ export interface Step {
   ran?: { from: number; until: number; wrote?: Written | undefined };
   /** Tells which files programs of the owner may have written meanwhile. Missing if none uses the folder. */
   writing?: Promise<WritingBeside | undefined>;
-  /** Another program used the folder during the step. */
+  /** Somebody else than agents may have changed files in the folder during the step. */
   sawOthers?: true;
   /** The command was started to go on in the background, as servers do. */
   goesOn?: boolean | undefined;
@@ -43,7 +46,10 @@ export interface Step {
   isInBackground?: true;
   /** The command has ended, but processes that it started still run. */
   hasEnded?: true;
-  /** The files that agents' programs had open for writing when this was last checked in the background. */
+  /**
+   * The files that agents' programs had open for writing at the last check, which is only made while all of these
+   * programs run in the background.
+   */
   openFiles?: string[];
 }
 

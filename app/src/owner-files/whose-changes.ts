@@ -202,7 +202,10 @@ export async function noteFor(
 
 type More = Pick<StepChanges, 'repositories' | 'links' | 'joined' | 'marks' | 'unseen'>;
 
-/** Changes that are certainly an agent's, and those that `mayBeTheirs`, judged by their paths. */
+/**
+ * Divides changes into those that are certainly an agent's, and those that `mayBeTheirs`: made by the owner's programs,
+ * judged by their paths.
+ */
 function divided(
   { unseen, repositories = [], links = [], joined = [], marks = [] }: More,
   mayBeTheirs: (rel: string) => boolean,
@@ -239,8 +242,8 @@ export async function writingUntilNow(folder: string, places: string[], { writin
 }
 
 /**
- * The changed files that the owner's programs may have written or moved while a command ran beside them, and a test for
- * other changes. Undefined if nothing tells.
+ * The changed files that the owner's programs may have written or moved while a command ran beside them, and a test
+ * whether they may have changed a link, folder or repository. Undefined if nothing tells.
  */
 async function changedMeanwhile(folder: string, changes: FileChange[], step: Step) {
   const places = changes.map(({ rel }) => join(folder, rel));

@@ -21,7 +21,7 @@ import { samePlatform } from './platform-address.ts';
 import { requireSession } from './session-cookie.ts';
 import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 
-/** The path of the live team's page, the same on this origin and on the platform's website. */
+/** The path of the team canvas's page, the same on this origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
 /**

@@ -64,7 +64,7 @@ export function hidePlacedPage() {
   canvas?.tellVisibility();
 }
 
-/** Removes the live team's page. It is created anew when it is next shown. */
+/** Removes the team canvas. It is created anew when it is next shown. */
 export function resetPlacedPages() {
   begin();
   const ending = canvas;
@@ -97,7 +97,9 @@ export function placedBounds(): Record<string, PlacedBounds> {
   return { team: { ...rect, native: rect, visible: canvas.view.place !== null } };
 }
 
-/** Opens an item of the live team's feed that the owner has clicked. False if the live team's page isn't open. */
+/**
+ * Opens an item of the live team's feed that the owner has clicked, in the team canvas. False if the canvas isn't open.
+ */
 export function openFeedItem(key: string): boolean {
   canvas?.view.send(canvasChannels.feedOpen, cut(key, 300));
   return canvas !== undefined;
