@@ -13,9 +13,9 @@ interface AppOptions {
   /** The folder of the built app: two levels below the checkout, or one below the folder of an installed version. */
   buildFolder: string;
   headless?: boolean;
-  /** Replaces the built live team page. */
+  /** The path of a file to show in place of the built live team page. */
   canvasPage?: string;
-  /** Replaces the folder of the built pages. */
+  /** The path of a folder to use in place of that with the built pages. */
   pagesFolder?: string;
 }
 

@@ -243,8 +243,8 @@ function followDesktop() {
   let hasWaited = false;
   app.on('before-quit', (event) => {
     const endings: Promise<unknown>[] = [];
-    // captures of other applications are ended first, while the code that blocks the captured page's changes is still
-    // running
+    // captures of other web applications are ended first: until a capture has ended, this process must block requests
+    // that would change something in the captured application
     if (holdsCapture()) endings.push(endCapturesInTime());
     // waits until the platform has answered all changes; the window is only hidden, since its page may send more
     if (areUnderway() && !hasWaited) endings.push(answersInTime());

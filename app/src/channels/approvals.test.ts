@@ -128,7 +128,7 @@ test('a card moves into the main window and back to the corner, announced once a
   expect(shell.desktop.notices.shown).toEqual([]); // a notice would cover the corner window
   const state = await host();
   expect(corner().visible).toBe(false);
-  // `armed_at` is computed from two clocks, so it may differ by a few milliseconds
+  // `armed_at` is computed anew from `Date.now()` and `performance.now()`, so it may differ by a few milliseconds
   const armed_at = expect.closeTo(state?.item?.armed_at ?? 0, -1);
   const same = { ...state, item: { ...state?.item, armed_at } };
   expect(heardByMain('approval:update')).toEqual([same]);

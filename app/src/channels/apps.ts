@@ -1,4 +1,4 @@
-/** The owner's apps, and whether the time clock is among them. */
+/** The owner's apps, and whether the business uses the time clock, which records its employees' hours. */
 import { listApps, thumbnail } from '../platform/app-catalogue.ts';
 import { api } from '../platform/client.ts';
 import { answer } from './registry.ts';

@@ -26,7 +26,7 @@ export function finderOf(path: string, sent: unknown) {
     if (!known) throw new Error('the list was never read');
     const alike = entriesIn(await api('GET', path)).filter((one) => titleOf(one) === titleOf(sent));
     const made = alike.find(({ id }) => !known.has(id));
-    // the call may have changed an existing entry of this name, as it does for secrets
+    // the request may have changed an existing entry: a new secret, for example, replaces one of the same name
     if (!made && alike.length) throw new Error('it may have changed an earlier one');
     return made;
   };

@@ -1,4 +1,4 @@
-// Private pictures and videos, and files that agents have made.
+// Pictures and videos that the platform sends only to the signed-in owner, and files that agents have made.
 import { downloadArtifact, listArtifacts } from '../screen-bridges/artifacts.ts';
 import { fetchMedia } from '../screen-bridges/private-media.ts';
 import { openSaved, showSaved } from '../screen-bridges/saved-files.ts';

@@ -1,4 +1,4 @@
-// Tests small channels: the owner's plan and switches, apps, attachments and pictures of the screen.
+// Tests small channels: the owner's plan, the switches for agents' capabilities, apps, attachments and screenshots.
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-/** The owner's plan, invitations, and the switches for capabilities. */
+/** The owner's plan, invitations, and the switches for agents' optional capabilities, such as the sandbox. */
 import { listCapabilities, switchCapability } from '../local-actions/capability-changes.ts';
 import { inviteCard, planSummary } from '../platform/account-cards.ts';
 import { messageAddress, shareAddress } from '../settings/share-targets.ts';

@@ -1,4 +1,5 @@
-// Requests of the business screens to the platform, in three groups: app screens, "create" screens and web screens.
+// Requests of the business screens to the platform, in three groups: of screens that the app draws itself ("screen:"),
+// of those that make things, such as pictures ("create:"), and of those written in React ("webscreen:").
 import { textOrJson } from '../foundation/outside-values.ts';
 import { openAvatarCall } from '../pages/avatar-call.ts';
 import { mediaOrigin } from '../pages/live-team.ts';

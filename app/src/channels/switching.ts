@@ -1,4 +1,4 @@
-/** The panel for capturing another application. The work is done in `switching/`. */
+/** The panel “Rebuild an app”, which captures the screens of another web application. See `switching/`. */
 import { openAuthed } from '../pages/viewer-windows.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { captures } from '../windows/capture.ts';

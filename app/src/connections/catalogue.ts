@@ -60,7 +60,7 @@ function offerGmail(connectors: CatalogConnector[]) {
   row.oauth_available = true;
 }
 
-/** A row for a provider about which nothing else is known. */
+/** A row for a provider, made from its name alone. */
 function managedRow(provider: string): CatalogConnector {
   return {
     provider,

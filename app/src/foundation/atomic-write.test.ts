@@ -68,7 +68,7 @@ test.runIf(process.getuid?.() === 0)(
     const place = join(folder, 'shared');
     chownSync(place, 1000, 1000);
     const { ino } = statSync(place);
-    // as without root's rights
+    // fails as without root's rights, which are needed to give a file to another account
     vi.mocked(lchown).mockRejectedValue(Object.assign(new Error('refused'), { code: 'EPERM' }));
     onTestFinished(() => void vi.mocked(lchown).mockReset());
     await atomicCopy(join(folder, 'saved'), place, async () => join(folder, 'kept'));

@@ -1,7 +1,7 @@
 /**
  * Copies files that others may be writing. Node's own `copyFile` never ends if the file gets shorter meanwhile, and
- * keeps one of its few file threads busy for good. A folder on another computer may even tell a file's earlier size for
- * a while.
+ * keeps one of its few file threads busy for good. That may happen even if the file got shorter before: a folder on
+ * another computer may tell the earlier size for a while.
  */
 import { constants, copyFile as copyByNode, open, readingStream, stat } from './exact-names.ts';
 import { SMALL } from './file-digest.ts';
@@ -47,7 +47,7 @@ export async function copyFile(source: string, copy: string) {
   }
 }
 
-/** Overwrites a file's content in place, so that what a program adds next comes after it. */
+/** Overwrites a file's content, but keeps the file itself: a program that has it open then adds to the new content. */
 export async function writeInPlace(copy: string, place: string) {
   const file = await open(place, 'r+');
   try {

@@ -145,7 +145,7 @@ export const copySmallFile = (from: string, to: string, time?: number) =>
     const source = openAt(onDisk(from), 'r');
     try {
       const { mode } = statOf(source);
-      // not Node's `copyFileSync`: see `copy-file.ts`
+      // not by Node's `copyFileSync`, which never ends if the file gets shorter meanwhile
       writeFileAt(onDisk(to), readFileAt(source), { flag: 'wx', mode });
       if ((statAt(onDisk(to)).mode ^ mode) & 0o777) setMode(onDisk(to), mode);
     } finally {

@@ -1,6 +1,6 @@
 /** What the system means by its facts about files (`Stats`). */
 
-/** The clock by which the system notes when a file was made or changed may be this much behind. */
+/** The times at which a file was made or changed, as the system notes them, may be this much behind `Date.now()`. */
 export const CLOCK_STEP_MS = 20;
 
 /** A block's size in bytes. The system counts in blocks how much room files take and how much was written to a disk. */

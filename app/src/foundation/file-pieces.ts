@@ -8,7 +8,7 @@ import { sha256File, SMALL } from './file-digest.ts';
  */
 const MOST_READ = 256 * 1024 ** 2;
 
-/** The paths of a file and of a copy of its earlier or next version; empty if there is none. */
+/** The paths of a file, and of a copy of the version that it had before or is about to get. Empty if there is none. */
 export interface TwoVersions {
   present: string;
   saved: string;
@@ -27,7 +27,10 @@ export async function* piecesOf(path: string): AsyncGenerator<Buffer> {
   }
 }
 
-/** Splits files into those in which `piecesOf` finds all new text (`near`), and those too large for that (`beyond`). */
+/**
+ * Splits files into those in which `piecesOf` finds all text that the saved version lacks (`near`), and those too large
+ * for that (`beyond`).
+ */
 export async function withinReach<File extends TwoVersions>(files: File[]) {
   const sizes = new Map<File, number>();
   for (const file of files) sizes.set(file, await sizeOf(file.present));

@@ -1,5 +1,5 @@
-// JSON files of the profile. A new version is written beside the file and then renamed, so that a crash leaves the old
-// version or the new one.
+// JSON files in the profile folder, where the app keeps its own data. A new version is written beside the file and then
+// renamed, so that a crash leaves the old version or the new one.
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';

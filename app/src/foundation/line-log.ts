@@ -14,7 +14,7 @@ import { makeTurns } from './turns.ts';
 
 const MOST_WAITING = 1000;
 const NEEDED_MS = 7 * DAY_MS;
-/** Past this size even lines that may be needed are dropped, because reading the log would take seconds. */
+/** Past this size even lines of the last week are dropped, because reading the log would take seconds. */
 const MOST_BYTES = 100 * 1024 * 1024;
 /** How much of the log is read at once. */
 const PIECE_BYTES = 256 * 1024;
@@ -56,7 +56,8 @@ export function openLineLog(file: string, largest: number) {
   async function dropOldLines() {
     const { size } = await stat(file);
     if (size < fullAt) return;
-    // usually the first line shows that all lines are needed; reading a long log each time would block the whole app
+    // usually the first line is from the last week, so that no line can be dropped; reading a long log each time would
+    // block the whole app
     if (size < MOST_BYTES && isNeeded(await firstLine())) return void (fullAt = size + largest / 2);
     const lines = (await readFile(file, 'utf8')).split('\n').filter(Boolean);
     const half = Math.floor(lines.length / 2);

@@ -55,7 +55,10 @@ export function namesAcrossMounts(real: string): string[] {
   return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
 }
 
-/** Returns a function that finds all paths of a file that the process `pid`, perhaps in a container, has named. */
+/**
+ * Returns a function that turns a path as the process `pid` sees it, perhaps in a container, into all paths that the
+ * file has for this app.
+ */
 export function namesFor(pid: string): (path: string) => string[] {
   const mounts = presentMounts();
   const seen = mountsSeenBy(pid);
@@ -183,7 +186,7 @@ function mountAbove(real: string, mounts: MountTable): string {
   return place;
 }
 
-/** All paths of the file `real`. `seen` are the mounts of the process that named it, if they differ. */
+/** All paths of the file `real`. `seen`: the mounts of the process for which this is the path, if they differ. */
 export function namesOf(real: string, mounts: MountTable, seen = mounts): string[] {
   const place = mountAbove(real, seen);
   const { folder = '', ofDisk = [] } = seen.get(place) ?? {};

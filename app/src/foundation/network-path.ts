@@ -1,5 +1,5 @@
 // Windows paths that lead to another computer. Even to check whether such a file exists, Windows signs in at that
-// computer. So only the path's spelling is checked until the owner has opened the place.
+// computer. So only the path's spelling is checked until the owner has opened its folder to agents.
 import { hostname, networkInterfaces } from 'node:os';
 
 export const NO_USUAL_PATH =
@@ -12,12 +12,18 @@ interface Computer {
 
 let openedPlaces = (): readonly string[] => [];
 
-/** Sets the function that lists the places on other computers that the owner has opened. Links there are followed. */
+/**
+ * Sets the function that lists the folders that the owner has opened to agents. On other computers, links are followed
+ * only in these.
+ */
 export function openNetworkPlaces(places: typeof openedPlaces) {
   openedPlaces = places;
 }
 
-/** Whether `path` lies on another computer, in a place that the owner hasn't opened. Always false outside Windows. */
+/**
+ * Whether `path` lies on another computer, in a folder that the owner hasn't opened to agents. Always false outside
+ * Windows.
+ */
 export function isUnseenPlace(path: string): boolean {
   if (process.platform !== 'win32' || !serverOf(path)) return false;
   return !openedPlaces().some((place) => serverOf(place) && isBelow(path, place));

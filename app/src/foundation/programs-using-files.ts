@@ -74,7 +74,7 @@ export async function holdersOf(
     (await lstatIfThere(file).catch(() => undefined))?.uid === process.getuid?.();
   const others: string[] = [];
   for (const file of wanted) if (!holders.has(file) && (await isOwn(file))) others.push(file);
-  // searches the memory lists of all programs, which takes a second, only for files that a program may be writing
+  // searches all programs' lists of memory areas, which takes a second, only for files that a program may be writing
   const mapped = await openForWriting(others);
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
 }
@@ -124,7 +124,7 @@ async function holdersAmong(
 
 const lockedBy = (lock: string) => (LOCKS.some((ending) => lock.endsWith(ending)) ? lock.slice(0, -4) : '');
 
-/** Whether a program seems to have the file open although it doesn't keep it open itself; see `LOCKS`. */
+/** Whether a lock or index beside the file shows that a program uses the file, perhaps without keeping it open. */
 export const hasLock = (file: string) =>
   LOCKS.some((ending) => quietly(() => lstatSync(file + ending) !== undefined, false)); // fails for the longest names
 
@@ -408,7 +408,7 @@ export const writtenBy = (pid: string) =>
         ]
       ).join();
 
-/** The part of a program's counters that tells what went to a disk, not to a window. */
+/** The part of a result of `writtenBy` that counts what went to disks. Programs also write to draw their windows. */
 const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)?.[0] ?? written;
 
 /** How many bytes went to disks according to a result of `writtenBy`; 0 where the system doesn't tell. */

@@ -21,7 +21,7 @@ let remembered: Map<string, string> | undefined;
  * The place that opening or creating `path` would touch. Follows every link, also one whose target doesn't exist yet.
  * Resolves ".." before the links, so open the result or `resolve(path)`, never the given text. Throws for a path that
  * only the system can follow, since Node can't read a link's target or a very long path. On another computer, links are
- * followed only in places that the owner has opened.
+ * followed only in folders that the owner has opened to agents.
  */
 export function realPath(path: string): string {
   const real = remembered?.get(path) ?? followLinks(path);
@@ -75,8 +75,8 @@ export function isReallyInside(path: string, folder: string): boolean {
 }
 
 /**
- * Whether the file system ignores letter case at this path, tested on its nearest existing part. Assumed for places on
- * other computers that the owner hasn't opened.
+ * Whether the file system ignores letter case at this path, tested on its nearest existing part. Assumed for folders on
+ * other computers that the owner hasn't opened to agents.
  */
 export function ignoresCase(real: string): boolean {
   if (isUnseenPlace(real)) return true;

@@ -1,4 +1,4 @@
-/** Lists the owner's capability switches, with what this computer supports, and changes them. */
+/** Lists and changes the switches for agents' optional capabilities, and tells which of them this computer supports. */
 import { policyChanged } from '../foundation/event-hub.ts';
 import { clearAll } from '../owner-files/restore-points.ts';
 import { enabled, set, view } from '../settings/capability-switches.ts';

@@ -1,8 +1,9 @@
 /**
  * Handles one action from its claim to its report. `outbox-loop.ts` delivers the actions, and `permissions/decision.ts`
- * judges them. The card shows at once; only the effect waits for its turn (`resource-locks.ts`). The order is: journal,
- * restore point, effect, activity log, report. After each wait the request is judged again: a new rule settles all
- * waiting actions, and the owner is asked again about a command if a file that it names has changed.
+ * judges them. The card shows at once; only the effect waits for its turn (`resource-locks.ts`). The order is: entry in
+ * the journal of unfinished actions (`journal.ts`), restore point, effect, activity log, report. After each wait the
+ * request is judged again: a new rule settles all waiting actions, and the owner is asked again about a command if a
+ * file that it names has changed.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
@@ -151,7 +152,8 @@ const conversationOf = ({ conversation_id, agent_id }: Partial<OutboxAction>) =>
 
 /**
  * Claims an action. A refused claim leaves no trace, since the platform lists the action again. If the platform doesn't
- * answer, the claim may have succeeded: the journal keeps the action, and `outbox-loop.ts` claims it again.
+ * answer, the claim may have succeeded: the journal of unfinished actions keeps it, and `outbox-loop.ts` claims it
+ * again.
  */
 async function claimAction(
   listed: OutboxAction | Reclaimed,
@@ -247,8 +249,9 @@ async function earlierEdits({ editOrder }: Claim, { dependsOn }: KindRow) {
 }
 
 /**
- * Runs the work when earlier actions of the conversation have released the resources in `keys`, and no other action
- * uses them. They are locked after the owner's answer, so that no action waits for an answer about another.
+ * Runs the work when earlier actions of the conversation have released the files and other resources in `keys`, and no
+ * other action uses them. They are locked after the owner's answer, so that no action waits for an answer about
+ * another.
  */
 async function inTurn<Result>(claim: Claim, work: (hasWaited: boolean) => Promise<Result>) {
   const { action, signal, keys, place, trail } = claim;

@@ -1,4 +1,7 @@
-/** The functions that define one kind of action. Each row is in its executor's file; `kinds.ts` lists all rows. */
+/**
+ * A row (`KindRow`) has the functions that define one kind of action. Each row is in its executor's file; `kinds.ts`
+ * lists all rows.
+ */
 import { resolve } from 'node:path';
 import { withHome } from '../foundation/home-word.ts';
 import { serverOf, usualPath } from '../foundation/network-path.ts';
@@ -15,7 +18,7 @@ type Soon<Value> = Value | Promise<Value>;
 
 /** The functions are called in this order. If one throws, the action fails and the agent reads the message. */
 export interface KindRow {
-  /** The resources that the effect locks. The owner is asked before they are locked. */
+  /** What no other action may use during the effect, such as a file. Locked only after the owner was asked. */
   keys?(action: OutboxAction): ResourceKey[];
   /** The facts that the policy judges. `place`: the paths that the owner picked for the conversation's work. */
   request?(

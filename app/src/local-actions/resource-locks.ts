@@ -51,7 +51,10 @@ const edits = new Set<Edit>();
 
 export type EditOrder = ReturnType<typeof trackEdits>;
 
-/** Lets an action wait for the earlier edits of its conversation, so that its approval card shows the edited files. */
+/**
+ * Lets an action wait until earlier actions of its conversation have written their files (edits), so that its approval
+ * card shows the files' new content.
+ */
 export function trackEdits(conversation: string, isEdit: boolean) {
   const earlier = [...edits].filter((edit) => edit.conversation === conversation);
   const own: Edit = { conversation, idle: Promise.resolve() };

@@ -1,5 +1,6 @@
 /**
- * Brings the changes made in a private copy into the owner's folder. If one file fails, the others are still brought.
+ * Brings the changes made in a conversation's private copy of a folder into the folder itself. If one file fails, the
+ * others are still brought.
  */
 import { dirname, join, sep } from 'node:path';
 import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
@@ -122,7 +123,7 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { co
     saved: inCopy === undefined ? '' : join(copy.path, rel),
   });
   const needed = await neededFiles(wanted.map(versionsOf), staying.map(versionsOf), { folder });
-  // nothing is lost with files that are new in the folder
+  // files that the folder doesn't have yet can always be brought, since they overwrite nothing
   return new Set(needed.flatMap(({ rel, does }) => (does === 'recreate' ? [] : rel)));
 }
 

@@ -1,4 +1,7 @@
-/** Finds the changes that only a private copy has, by comparing copy and folder with their last common state. */
+/**
+ * Finds the changes that only a conversation's private copy of a folder has, by comparing copy and folder with their
+ * last common state.
+ */
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
@@ -26,7 +29,10 @@ export interface CopyChange {
   list: keyof CopyComparison;
   inCopy?: Version;
   inFolder?: Version;
-  /** The set of inseparable files to which this one belongs. They are brought back together or not at all. */
+  /**
+   * The set of files to which this one belongs if it is useless alone, as a part of a database is. They are brought
+   * back together or not at all.
+   */
   fileSet?: string;
 }
 
@@ -61,7 +67,10 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   // if the folder is gone, every file of the copy is new
   const start = new Map((await realFolder(folder)) ? Object.entries(copy.start) : []);
 
-  /** Folders that had files at the `start`. One that is empty by now isn't new: the owner may have renamed it. */
+  /**
+   * Folders that had files when copy and folder were last equal. One that is empty by now isn't new: the owner may have
+   * renamed it.
+   */
   const foldersAtStart = foldersAbove(start.keys());
   const changes: CopyChange[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {
@@ -90,13 +99,17 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
     changes.push({ rel, list, inCopy, inFolder });
   }
   await joinFileSets(changes, { folder, present, start });
-  // a new copy has no repository except the `.git` of its branch, so any other repository was made in the copy
+  // a copy of a git repository has a `.git` from the start, for a branch of its own; any other repository was made in
+  // the copy
   for (const rel of now.repositories)
     if (!copy.branch || rel !== '.git') changes.push({ rel, list: 'other' });
   return changes.sort((a, b) => (a.rel < b.rel ? -1 : 1));
 }
 
-/** If any of several inseparable files changed in the folder, the whole set waits for the owner's choice. */
+/**
+ * If any of several files that are useless without each other changed in the folder, the whole set waits for the
+ * owner's choice.
+ */
 async function joinFileSets(
   changes: CopyChange[],
   { folder, present, start }: { folder: string; present: Map<string, Version>; start: Map<string, Version> },

@@ -223,8 +223,8 @@ export async function foldJournals(path: string) {
 }
 
 /**
- * Moves the rows in the journals of these databases into their own files, as far as programs let it. Only for databases
- * that have their journals open together with them.
+ * Moves the rows in the journals of these databases into their own files, as far as programs let it. Call this only if
+ * a program has both a database and its journal open: otherwise the journal may belong to another database.
  */
 export async function settleJournals(paths: string[]) {
   if (paths.length) await run('settle', paths);

@@ -25,7 +25,8 @@ const OTHER_CHECKOUT = /^(\.hg|\.svn|\.fslckout|_FOSSIL_|\.bzr|\.jj|\.pijul|_dar
 
 /**
  * A restore would take back the changes `taken`, and leave the changes `staying`. Returns those in `taken` that came
- * with commits from elsewhere, except in repositories where the restore also brings back what was checked out.
+ * with commits made elsewhere, such as a colleague's, except in repositories where the restore also brings back what
+ * was checked out.
  */
 export async function withFetchedCommits<File extends TwoVersions>(
   taken: File[],

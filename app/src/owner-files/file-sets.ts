@@ -53,8 +53,8 @@ const COPIES_OF_MEMORY = [
 export const restoredTogether = (files: Iterable<string>) => fileSetOf(files, true);
 
 /**
- * Returns a function that finds the set of inseparable files to which a path belongs. It returns the beginning that all
- * paths of the set share. `files`: all known paths.
+ * Returns a function that finds the set of files, useless without each other, to which a path belongs. It returns the
+ * beginning that all paths of the set share. `files`: all known paths.
  */
 export function fileSetOf(
   files: Iterable<string>,

@@ -12,7 +12,10 @@ export function onPath(name: string, env = process.env): string {
   return findProgram(name, env.PATH || env.Path || '', endings) ?? '';
 }
 
-/** The environment for a started program, without variables by which it would take itself for a nested session. */
+/**
+ * The environment for a started program, without variables by which Claude Code would believe that another Claude Code
+ * has started it.
+ */
 export function childEnv(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(
     ([name]) => !/^(CLAUDECODE$|CLAUDE_CODE_|CLAUDE_AGENT_SDK_)/.test(name),

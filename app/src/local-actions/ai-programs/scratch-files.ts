@@ -40,7 +40,10 @@ export function openScratchFiles(jobId: string) {
     temporary: (name: string, text = '') =>
       write(join(shell.app.folder('temp'), `qv-${jobId}-${name}`), text),
     remove,
-    /** Deletes the files for good. Call only when the program has ended, since it could write them again. */
+    /**
+     * Deletes the files, and then the note by which the next start of the app would delete them. Call only when the
+     * program has ended, since it could write them again.
+     */
     close: () => void (remove() && note.drop()),
   };
 }

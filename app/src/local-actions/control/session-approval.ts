@@ -26,7 +26,7 @@ export async function askSessionApproval(action: OutboxAction, asker: Asker): Pr
   const minutes = minutesOf(action.payload.minutes);
   const approved = (decision: string) => ({ approved: true, minutes, decision }) as const;
   const refused = (note: string, more = {}) => ({ approved: false, note, ...more }) as const;
-  // automated tests with a profile of their own set these variables, because nobody could answer the card
+  // automated tests, which use a profile folder of their own, set these variables, because nobody could answer the card
   if (process.env['QV_DESKTOP_AUTOAPPROVE_CONTROL'] === '1' && process.env['QV_DESKTOP_USERDATA'])
     return approved('test hook');
 

@@ -16,7 +16,7 @@ const LINES_BETWEEN_LOOKS_AT_THE_CLOCK = 32;
 
 export interface Hit<Piece> {
   piece: Piece;
-  /** The line's number within its piece. */
+  /** The line's number within `piece`, which is a whole file or a part of one. */
   index: number;
   line: string;
 }

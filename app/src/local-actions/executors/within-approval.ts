@@ -14,7 +14,9 @@ import { protectedBelow } from '../../permissions/protected-places.ts';
 import { matchesRule } from '../../permissions/rule-matching.ts';
 import type { PermissionPolicy, PolicyRequest } from '../../shared/records/permission.ts';
 
-/** Protected places are looked up again after this time, because a link may have changed. */
+/**
+ * Places that agents can never use without asking are looked up again after this time, because a link may have changed.
+ */
 const PLACES_TRUSTED_MS = 100;
 
 /** Selects the paths that a search may visit, by the policy at that moment. */
