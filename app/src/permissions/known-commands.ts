@@ -71,8 +71,9 @@ git rev-parse | q | --abbrev-ref --short --verify --show-toplevel --show-prefix 
 `);
 
 /**
- * Commands that write, or that run what the project's files say. An approval card never offers to always allow their
- * beginning, but older rules may. The options listed here change neither what they run nor where they write.
+ * Commands that write, or that run what the project's files say. An approval card never offers a rule such as
+ * "npm test*" for them, but the owner's rules may contain one. The options listed here change neither what these
+ * commands run nor where they write.
  */
 const ACT_WITH = table(`
 npm test, npm run, npm start, npm ci, npm install, npm i | sDEw: | --silent --if-present --workspace --workspaces --save-dev

@@ -1,4 +1,4 @@
-// Finds the files that a command line may run or read, even future ones, and the code that those may load.
+// Finds the files that a command line may run or read, even if they don't exist yet, and the code that these may load.
 import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';

@@ -1,4 +1,4 @@
-// All functions that change the permission policy. If a change is refused, they throw a sentence and write nothing.
+// All functions that change the permission policy. If they refuse a change, they throw an error and write nothing.
 import { randomUUID } from 'node:crypto';
 import { uptime } from 'node:os';
 import { isFolder } from '../foundation/file-errors.ts';
@@ -60,7 +60,8 @@ export function setConfine(on: boolean) {
 
 /**
  * Adds a work folder, without `agentId` for all agents. If the folder was added before, its access is never reduced.
- * `granted` is set if the owner chose "always allow" on an approval card: such a folder never confines agents.
+ * `granted` is set if the owner chose "always allow" on an approval card: such a folder doesn't limit agents to their
+ * work folders, as one does that the owner adds in the settings.
  */
 export function addFolder(
   folder: string,

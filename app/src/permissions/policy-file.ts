@@ -79,8 +79,8 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = plat
 }
 
 /**
- * The milliseconds until the bypass ends, by the platform's clock or the computer's uptime; negative after a restart,
- * `Infinity` for a bypass without an end.
+ * The milliseconds until the bypass ends: by the platform's clock or by the computer's uptime, whichever comes first.
+ * Negative after a restart, `Infinity` for a bypass without an end.
  */
 export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, now = platformNow()): number {
   if (!bypass_until) return Infinity;

@@ -49,14 +49,20 @@ export function remember(option: RememberOption, { agent_id }: Pick<PolicyReques
   return addFolder(option.folder, { access: option.access, agentId: agent_id, granted: true });
 }
 
-/** Carries out "never allow": forbids what the narrowest "always allow" choice would allow, else the whole kind. */
+/**
+ * Carries out "never allow": forbids what the narrowest "always allow" choice would allow. If there is no such choice,
+ * forbids all actions of the request's kind.
+ */
 export function refuseForGood(request: PolicyRequest, pattern = refusalPattern(request)) {
   const kind = refusedKind(request, pattern);
   addRule({ effect: 'deny', kind, pattern, agent_id: request.agent_id });
   return { kind, pattern };
 }
 
-/** The kind that the new rule and the approval card name. A refused download forbids all writing in its folder. */
+/**
+ * The kind of action that "never allow" forbids. It may cover more than the request: after a refused download, all
+ * writing in its folder is forbidden.
+ */
 export function refusedKind({ kind }: PolicyRequest, pattern: string): string {
   return groupClosedBy({ effect: 'deny', kind, pattern })?.name ?? kind;
 }

@@ -31,7 +31,8 @@ export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   }
   if (!namesKind) return false;
 
-  // "always allow" for pages covers only web addresses; with files it would open the whole disk
+  // a rule that allows viewing all pages covers only web addresses: `view_page` also shows files, and the rule would
+  // open the whole disk
   if (!pattern) return !(allows && rule.kind === 'view_page' && !url);
   if (kind === 'control_session') return pattern === request.session_mode;
   if (TARGET_KINDS.has(kind)) {
@@ -74,7 +75,10 @@ export function closesBelow(rule: PolicyRule, request: PolicyRequest, folder: st
   );
 }
 
-/** The group of action kinds that a deny or ask rule covers besides its own. None for a rule about all pages. */
+/**
+ * The group of action kinds that a deny or ask rule covers besides its own. None for a rule about viewing any page,
+ * which doesn't apply to reading files.
+ */
 export function groupClosedBy({ effect, kind, pattern }: NewRule) {
   if (effect === 'allow' || (kind === 'view_page' && !pattern)) return undefined;
   return FILE_GROUPS.find(({ ruledBy }) => ruledBy.has(kind));

@@ -1,7 +1,7 @@
 /** Remembers for which business a piece of work runs, through all promises, timers and callbacks that it starts. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 
-/** Paths for which a request from the team canvas has to name a business. */
+/** Paths for which a request from the live team's page has to name a business. */
 const SCOPED = /^\/api\/(agents|voice)(\/|$)/;
 
 const scope = new AsyncLocalStorage<string>();
@@ -19,7 +19,7 @@ export function businessHeader(): Record<string, string> {
   return id ? { 'X-Business-Id': id } : {};
 }
 
-/** Headers for a request of the team canvas. The app sets the business, so that the page can't choose another. */
+/** Headers for a request of the live team's page. The app sets the business, so that the page can't choose another. */
 export function canvasHeaders(
   headers: Record<string, string>,
   pathname: string,

@@ -240,7 +240,7 @@ export function noteAnswer(one: Underway, answer?: WholeAnswer) {
   one.end();
   write();
   setTimeout(() => removeChange(one), ALIKE_MS).unref();
-  // the window may show the record as it was before the change, so it has to read again
+  // the window may show data from before the change, so its views have to read theirs again
   if (one.isLate) tellWindow('platform:outdated');
 }
 
@@ -259,7 +259,10 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/** Call this when a screen shows that a change was done, so that the owner isn't asked before a similar one is sent. */
+/**
+ * Call this when a screen shows that a change was done, so that the owner isn't asked before a similar one is sent.
+ * `place` is the path to which the change was sent, with its fragment.
+ */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);
@@ -285,7 +288,7 @@ export const saysTheSame = (earlier: Underway, next: NewChange): boolean =>
 
 /** What a change is about, as a text to compare. Approving a request gives the same text as rejecting it. */
 function placeOf({ sent: { path }, business, about }: Change): string {
-  // the live team sends the id "default" for the main business, while all other pages send none
+  // requests from the live team's page name the main business "default", those from all other pages name none for it
   const ofBusiness = isDecision(path) || business === 'default' ? '' : business;
   return `${ofBusiness} ${questionOf(path)}${about}`;
 }

@@ -12,7 +12,7 @@
  * the path's fragment names the thing: `/api/content/slots#7`.
  *
  * The code that looks whether a change was done is in `traceable-writes.ts` for messages, decisions, runs and mail, in
- * `listedAt` for new entries of a panel's list, and in `orFound` for a screen.
+ * `listedAt` for new entries of a panel's list, and in `orFound` for changes that a screen looks up itself.
  */
 import { subscribe } from 'node:diagnostics_channel';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -261,8 +261,8 @@ function watchedStream(answer: Response, { broken, ended }: StreamWatcher): Resp
 }
 
 /**
- * Turns a failure into `NO_ANSWER`, unless the change was never sent or the caller has aborted. The window then reads
- * its records again, if the app has no way to look up whether the change was done.
+ * Turns a failure into `NO_ANSWER`, unless the change was never sent or the caller has aborted. If the app has no means
+ * to look up whether the change was done, the window's views then read their data again.
  */
 function failureOf(thrown: unknown, one?: Underway): unknown {
   const name = nameOf(thrown);

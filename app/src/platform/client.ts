@@ -64,7 +64,10 @@ export function api<Answer = unknown>(
   return ahead ? (ahead as Promise<Answer>).catch(ask) : ask();
 }
 
-/** Uploads a file. Only the next call uses the file, so it does no harm to upload it twice. */
+/**
+ * Uploads a file. That changes nothing on the platform until a later call names the file, so it does no harm to upload
+ * it twice.
+ */
 export function apiUpload<Answer = unknown>(
   path: string,
   filename: string,

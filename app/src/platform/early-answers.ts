@@ -3,7 +3,10 @@ import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
 
-/** How long an answer may be used: enough for a slow start, and below the 30 s after which agents are read again. */
+/**
+ * How long an answer may be used: enough for a slow start, and less than the 30 s after which the window loads the
+ * agents again.
+ */
 const FRESH_MS = 10_000;
 
 interface Asked {

@@ -132,8 +132,8 @@ const TOLD_FOR_MS = 60_000;
 const told = new Map<string, number>();
 
 /**
- * Tells the window to read the record again. At most once a minute for each path: some views send a change whenever
- * they read, and if that is refused each time, they would read forever.
+ * Tells the window's views to read their data again. At most once a minute for each path: some views send a change
+ * whenever they read, and if that is refused each time, they would read forever.
  */
 function tellOutdated(path: string) {
   if (Date.now() - (told.get(path) ?? 0) < TOLD_FOR_MS) return;

@@ -16,8 +16,9 @@ export interface AnswerControls {
 }
 
 /**
- * Extra milliseconds to wait before enabling the buttons, because the page's timer may run ahead of the main process's
- * clock.
+ * The main process refuses answers given right after a card has appeared, since the owner may have meant to click
+ * something else. The buttons are enabled this many milliseconds after it accepts answers, because the page's timer may
+ * run ahead of its clock.
  */
 const armingSlack = 20;
 /** The buttons are enabled after this time at the latest, in case the computer's clock is set back meanwhile. */

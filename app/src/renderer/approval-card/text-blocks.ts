@@ -24,7 +24,7 @@ export function subjectBlock(view: ApprovalView): HTMLElement | undefined {
   return block;
 }
 
-/** The command that starts a server which is new to the owner. */
+/** The command line that starts an MCP server, if the owner hasn't approved it before. */
 export function startBlock({ starts }: ApprovalView): HTMLElement | undefined {
   return starts ? textBlock(starts, 'code', 'perm_starts') : undefined;
 }

@@ -26,7 +26,10 @@ type Rows = { [name: string]: Row | Rows };
 type Question = { channel: string; resolve(value: unknown): void; reject(failure: Error): void };
 type Listener = (...values: unknown[]) => void;
 
-/** How many long values are sent or fetched at the same time. A hundred requests at once would freeze the page. */
+/**
+ * How many long values, which are sent apart from their message (see `shared/wire.ts`), are sent or fetched at the same
+ * time. A hundred requests at once would freeze the page.
+ */
 const longAtOnce = 6;
 
 const page = globalThis as unknown as Record<string, unknown>;

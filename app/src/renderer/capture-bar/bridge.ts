@@ -1,5 +1,6 @@
-// Runs in the bar above a captured application before its first script. Publishes `scanControls`, its only way to the
-// app. In frames and on other origins it publishes nothing, and removes the function that `scanControls` sends with.
+// Runs in the page of the bar above another web application whose screens are captured, before the page's first script.
+// Publishes `scanControls`, the page's only way to this app. In frames and on other origins it publishes nothing, and
+// removes the function that `scanControls` sends with.
 import {
   barChannels,
   barOrigin,

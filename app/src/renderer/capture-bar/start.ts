@@ -1,4 +1,5 @@
-// The bar above an application that is being captured: shows the progress, and lets the owner start, pause or stop.
+// The bar above another web application while its screens are captured to rebuild it. Shows the progress, and lets the
+// owner start, pause or stop.
 import '../look/base.css';
 import '../controls/controls.css';
 import './capture-bar.css';

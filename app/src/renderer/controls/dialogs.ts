@@ -92,8 +92,9 @@ export function showDialog(
 }
 
 /**
- * Moves the focus to the first control of the dialog's content. The browser may have focused the "Discard" button of
- * the note about earlier changes, which the next Enter would press.
+ * Moves the focus to the first control of the dialog's content. If the owner left changes unsaved when the dialog was
+ * last open, a note offers to discard them. The browser may have focused its "Discard" button, which the next Enter
+ * would press.
  */
 export function focusControl(dialog: HTMLDialogElement) {
   if (!document.activeElement?.matches('.ns-dialog-body, .earlier-changes *')) return;

@@ -1,6 +1,6 @@
 // Names the buttons in lists for screen readers: "Delete" in the row "Lunch menu" is read as "Delete Lunch menu".
-// `data-row-name` marks the part that names the row, otherwise its own label is used. `data-named-row` marks a row that
-// isn't a list item. The "Try again" button of an error gets the error's text.
+// `data-row-name` marks the part that names the row; without such a part the row's accessible name is used.
+// `data-named-row` marks a row that isn't a list item. The "Try again" button of an error gets the error's text.
 import { inSlices } from '../shared/when-idle.ts';
 
 const FAILURE = ':is(.fail-note, .old-note)';

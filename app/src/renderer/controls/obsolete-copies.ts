@@ -1,5 +1,6 @@
-// Runs before a sign-out asks about unsaved work. Removes working copies whose record somebody else has deleted, and
-// copies whose changes the platform has saved although the app was killed before the platform answered.
+// Runs before a sign-out asks about unsaved work. A working copy keeps the owner's unsaved changes to a record. This
+// removes those whose record somebody else has deleted, and those whose changes the platform has saved although the app
+// was killed before the platform answered.
 import { fewAtOnce } from '../../shared/few-at-once.ts';
 import type { RecordAddress } from '../../shared/records/screen.ts';
 import { button } from '../shared/element.ts';

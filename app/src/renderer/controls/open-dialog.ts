@@ -113,7 +113,8 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
     const answered = sentFrom(node);
     if (!answered) {
       if (!(await (mayClose ? mayClose() : mayDropTyped(node)))) return;
-      // also ends copies that equal the record: they would be unsaved changes again once somebody changed the record
+      // Ends the forms' working copies, even those without unsaved changes: once somebody else changed the record, the
+      // old values in them would count as unsaved changes.
       for (const copy of copiesKeptIn(node)) copy.end();
       node.close();
     } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {

@@ -1,4 +1,5 @@
-// The modal sheets of the page. A sheet is open when it lacks the class "hidden".
+// The sheets of the page: boxes in the middle of the window, which keep the owner from using the page behind them. A
+// sheet is open when it lacks the class "hidden".
 
 import { isComposing } from '../shared/keys.ts';
 import { listeners } from '../shared/listeners.ts';

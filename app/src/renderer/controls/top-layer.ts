@@ -1,5 +1,6 @@
-// Modal covers belong in the browser's top layer, where no `z-index` can cover them. `showModal()` does that for
-// dialogs, but is slow on a large page; `raiseCover` is a cheaper way.
+// An element that covers the whole page, such as a sheet with its backdrop, belongs in the browser's top layer, where
+// no `z-index` can put anything above it. `showModal()` does that for dialogs, but is slow on a large page;
+// `raiseCover` is a cheaper way.
 
 /** Selects menus and lists that float above the page, but not the other popovers: covers, toasts and the tooltip. */
 export const FLOATING = '[popover]:not(.cover, [role=status], [role=tooltip])';

@@ -1,4 +1,5 @@
-// The list of agents that the message can go to: the manager first, then the other agents of the open business.
+// The list from which the owner chooses the agent who gets the launcher's message: the agent manager first, then the
+// other agents of the open business.
 import type { BusinessCalls } from '../../shared/channels.ts';
 import type { ChatStartInput } from '../../shared/records/chat.ts';
 import { plainAgentName } from '../shared/agent-name.ts';

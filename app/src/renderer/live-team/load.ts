@@ -1,4 +1,5 @@
-// Loads the team for the first time, with a button to retry. Only the list of agents is required; polls bring the rest.
+// Loads the team for the first time, with a button to retry. Only the list of agents is required; what the agents do is
+// read again every few seconds anyway.
 import { $ } from '../shared/element.ts';
 import { fill, h } from '../shared/h.ts';
 import { replayed } from './live-model/clock.ts';
@@ -11,7 +12,10 @@ import { HttpError } from './page/platform-access.ts';
 import type { DataSource } from './page/routes.ts';
 import { t } from './words/words.ts';
 
-/** The data source for a data file. Every read returns a copy, so that the page can't change the file's own records. */
+/**
+ * Lets the page read from a data file in place of the platform. Every read returns a copy, so that the page can't
+ * change the file's own records.
+ */
 function fixtureSource(file: Record<string, unknown>): DataSource {
   const copyOf = (member: string) => async () => structuredClone(file[member] ?? {});
   return { agents: copyOf('agents'), ops: copyOf('operations'), dels: copyOf('delegations') };

@@ -1,10 +1,11 @@
 // Connects the parts of the live team's page and starts the page.
 //
-// The path of a command: the owner writes it in quick dispatch, the command box or the group box.
+// The path of a command: the owner writes it in the box beside an agent's card (`writing/command-box.ts`), in the one
+// for several agents at once (`group-send/`) or in the one for the keyboard alone (`writing/quick-dispatch.ts`).
 // `runs/team-messages.ts` in the main process sends an agent's messages one after the other, whatever page or business
-// is open by then. A mission polls the command's run. `board.ts` announces what has changed, and the view on screen
-// paints it. `live-model/` and `missions/` import no view: each view registers in `chrome/views.ts`, and each box that
-// opens over a view in `chrome/layers.ts`.
+// is open by then. `missions/missions.ts` follows the command until its answer is there. `board.ts` announces what has
+// changed, and the view on screen paints it. `live-model/` and `missions/` import no view: each view registers in
+// `chrome/views.ts`, and each box that opens over a view in `chrome/layers.ts`.
 // A hidden page makes no calls. On the platform's site there is no main process: the page sends by itself, and only
 // there loads `conversation/`.
 //
@@ -222,7 +223,10 @@ function showAgent(id: string) {
   if (S.byId.has(id)) openAgent(id);
 }
 
-/** Opens an item of the page's own feed: a command leads to its conversation, any other item to its agent's work. */
+/**
+ * Opens an item of the page's own list of what the team does now: a command leads to its conversation, any other item
+ * to its agent's work.
+ */
 function openItem(item: FeedItem) {
   const id = agentOfItem(item);
   if (!id) return;

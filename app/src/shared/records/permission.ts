@@ -26,7 +26,10 @@ export interface WorkFolder {
   /** An agent's id, or `EVERY_AGENT`. */
   agent_id: string;
   added_at: string;
-  /** Set if the folder was added by "always allow" on an approval card. Such a folder never confines agents. */
+  /**
+   * Set if the folder was added by "always allow" on an approval card. Such a folder doesn't limit agents to their work
+   * folders.
+   */
   granted?: true;
 }
 

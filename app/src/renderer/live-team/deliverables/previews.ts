@@ -1,5 +1,6 @@
 // Small pictures for the tiles of the deliverables, each loaded when its tile is nearly in view. `inLane` limits how
-// many load at once: otherwise they would take all connections, and the polls need some.
+// many load at once: otherwise they would take all connections, and the page also needs some to ask for the agents'
+// news.
 import { endMedia } from '../../shared/end-media.ts';
 import { h } from '../../shared/h.ts';
 import { whenNear } from '../../shared/when-near.ts';

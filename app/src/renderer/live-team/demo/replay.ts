@@ -1,4 +1,5 @@
-// Answers every command with the sample run of a stored data file.
+// For development: if the page shows a data file in place of the platform (`?fixture=`), answers every command with the
+// sample run in that file.
 import type { Mission } from '../live-model/mission-records.ts';
 import { fieldsOf, readEvents } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';

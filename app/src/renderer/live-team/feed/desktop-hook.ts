@@ -1,5 +1,5 @@
-// Connects the page to the desktop app. The app shows the feed in its own chat column and opens agents from there. The
-// cards are fitted again when the app resizes the page.
+// Connects the page to the desktop app. The app shows the feed, the list of what the team does now, in its own chat
+// column and opens agents from there. The cards are fitted again when the app resizes the page.
 import type { TeamFeed, TeamFeedItem, TeamFeedPerson, QvDesktop } from '../../../shared/records/team.ts';
 import { hasUnsentTexts } from '../live-model/unsent-texts.ts';
 import { S } from '../live-model/store.ts';

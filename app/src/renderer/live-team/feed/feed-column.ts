@@ -1,4 +1,5 @@
-// The feed beside the cards on the platform's site. The app hides it, and shows the feed in its own chat column.
+// The feed, a list of what the team does now, beside the cards on the platform's site. The app hides this column, and
+// shows the feed in its own chat column.
 import { $ } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';

@@ -104,7 +104,8 @@ async function grpSend() {
   if (!refused.length) return toast(t('gp_sent', { n }));
   const detail = sent.map((one) => (one === true ? '' : one.error)).find(Boolean);
   toast(detail ? t('gp_someWhy', { n, all, detail }) : t('gp_some', { n, all }));
-  // the bar takes the focus, so it only opens again if the owner hasn't begun anything else
+  // The bar for writing to the selected agents takes the focus. So it only opens again, with the agents that didn't get
+  // the task, if the owner hasn't begun anything else.
   if (!hasWaited() || chosenIds().length || ta.value)
     return refused.forEach((id) => keepDraft(id, idFor(id), text));
   grpSet(refused);

@@ -13,7 +13,7 @@ export const nodeChanged = listeners<NodeKey>();
 export const allChanged = listeners();
 /** Tells that the arrangement of agents may have changed. */
 export const layoutWanted = listeners();
-/** Tells that new agents, operations or delegations have been read. */
+/** Tells that the agents, their current activities or the work that they hand on were read again. */
 export const dataArrived = listeners();
 /** Tells that the state of the lines between cards may have changed. */
 export const edgesChanged = listeners();

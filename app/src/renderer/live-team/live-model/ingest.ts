@@ -1,4 +1,4 @@
-// Takes the platform's lists of agents, operations and delegations into the store.
+// Takes the platform's lists of agents, of their current activities and of the work that they hand on into the store.
 import { TAKE } from '../page/environment.ts';
 import { normName, str } from '../page/text.ts';
 import { serverMs } from '../../shared/platform-time.ts';

@@ -66,7 +66,7 @@ export interface Mission {
 
 export type DelegationState = 'queued' | 'running' | 'input' | 'done' | 'failed' | 'blocked';
 
-/** Work that a mission's run hands on to another agent or a sub-agent. */
+/** Work that the run of an owner's command (`mission`) hands on to another agent or a sub-agent. */
 export interface MissionDelegation {
   id: string;
   parentId: string;

@@ -16,7 +16,7 @@ let SRC: DataSource = Live;
 export const source = () => SRC;
 export const playFrom = (data: DataSource) => void (SRC = data);
 
-/** Tells that the agents, their operations or their delegations have been read and stored. */
+/** Tells that the agents, their current activities or the work that they hand on have been read and stored. */
 export const listRead = listeners<Poll>();
 
 export const ingest: Record<Poll, (data: unknown) => void> = {
@@ -76,8 +76,8 @@ export function stopPolling() {
 }
 
 /**
- * Reads and stores the agents, their operations or their delegations. Returns `UNCHANGED` if there is nothing new, or
- * if a read that began later has been stored.
+ * Reads and stores the agents, their current activities or the work that they hand on. Returns `UNCHANGED` if there is
+ * nothing new, or if a read that began later has been stored.
  */
 export async function readNow(poll: Poll): Promise<unknown> {
   const isWanted = begin[poll]();

@@ -299,7 +299,9 @@ function updateSpot() {
   spot.setAttribute('cy', String(owner.ty + owner.h / 2));
 }
 
-/** Defines the gradient of the light behind the owner's card; its colour is a token. */
+/**
+ * Defines the gradient of the light behind the owner's card. Its colour is a CSS variable, as it depends on the theme.
+ */
 function buildDefs(defs: SVGElement) {
   const gradient = defs.appendChild(shape('radialGradient', { id: 'spot' }));
   for (const [offset, opacity] of [

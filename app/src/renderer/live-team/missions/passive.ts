@@ -88,7 +88,7 @@ function overlayOf({ status, goal }: PassiveDelegation): Overlay {
   }
 }
 
-/** Call after new agents, operations or delegations were stored. */
+/** Call after the agents, their current activities or the work that they hand on have been read and stored. */
 export function onDataChanged() {
   computePassive();
   layoutNow();

@@ -72,7 +72,9 @@ interface Accepted {
 /** Tells that the platform has accepted a message, and in which conversation. */
 export const commandAccepted = listeners<Accepted>();
 
-/** Shows how a command is carried out in the demo or with a stored data file, where nothing is sent. */
+/**
+ * Shows how a command is carried out where nothing is sent: in the demo, or with a data file in place of the platform.
+ */
 let play = (_mission: Mission) => {};
 export const playCommandsWith = (player: typeof play) => void (play = player);
 
@@ -155,7 +157,9 @@ function fromHere(
   return sent;
 }
 
-/** Starts a command without the app: on the platform's site, in the demo, or with a stored data file. */
+/**
+ * Starts a command without the app: on the platform's site, in the demo, or with a data file in place of the platform.
+ */
 async function start(
   agentId: string,
   { useConv }: SendingRules,

@@ -1,7 +1,7 @@
 // Limits the calls that run at once. The browser opens only six connections to one origin, and the time limit of a call
-// runs on while the call waits for a connection. Two connections stay free for the polls. All other calls share four,
-// and what the owner sends goes first. Calls that may take minutes use at most three of these four. A call with
-// `mayLetGo` is cut off when another long call waits.
+// runs on while the call waits for a connection. Two connections stay free for the polls, which ask every few seconds
+// what the agents do. All other calls share four, and what the owner sends goes first. Calls that may take minutes use
+// at most three of these four. A call with `mayLetGo` is cut off when another long call waits.
 
 export type Lane = 'poll' | 'send' | 'read' | 'long';
 

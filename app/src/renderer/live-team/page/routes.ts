@@ -12,7 +12,10 @@ export interface CommandExtras {
   title?: string;
 }
 
-/** The source of the lists of agents, operations and delegations: the platform, or a stored data file. */
+/**
+ * Where the page reads the agents, their current activities and the work that they hand on: from the platform, or from
+ * a data file in its place.
+ */
 export interface DataSource {
   agents(): Promise<unknown>;
   ops(): Promise<unknown>;

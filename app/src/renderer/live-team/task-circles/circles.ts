@@ -1,5 +1,6 @@
-// Tasks shown as circles beside their agents. A circle's state comes from the mission that follows the task's run;
-// without a mission, `watch.ts` polls the run.
+// Tasks shown as circles beside their agents. While the page follows a command (a "mission", see
+// `missions/missions.ts`), the circle's state comes from there. For any other task `watch.ts` asks the platform about
+// its run now and then.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import type { Mission } from '../live-model/mission-records.ts';
@@ -37,7 +38,7 @@ export interface Circle {
   convId: string;
   /** When the task ended; 0 before its end. */
   doneAt: number;
-  /** True if the circle belongs to the demo or a stored data file. */
+  /** True if the circle belongs to the demo, or to a data file that replaces the platform. */
   local: boolean;
   /** The text for running the task again; empty if it isn't known completely. */
   request: string;
