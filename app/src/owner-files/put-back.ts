@@ -33,7 +33,7 @@ import type { Restorable } from './restorable.ts';
 import { planRestore } from './restore-plan.ts';
 import { compareBytes, liesBehindLink, versionMark } from './saved-file-state.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
-import { bringBackDataOfTree, isCheckout, keepingStorage } from './repositories.ts';
+import { bringBackDataOfTree, hooksAndInfo, isCheckout, keepingStorage } from './repositories.ts';
 import { followSparseCheckout } from './repository-back.ts';
 import { sawWrite } from './step-watch.ts';
 import { restoredTogether } from './file-sets.ts';
@@ -210,11 +210,16 @@ export async function putBack(
       await keepingStorage(target, rel, () => bringBackFile(rel));
       if (basename(rel) === '.git') await bringBackDataOfTree(target, rel);
     });
+  const repositoryOf = repositoryAmong(point.repositories);
+  /** Repositories that were missing as a whole. */
+  const whole: string[] = [];
   for (const difference of besides) {
     const { rel } = difference;
     if (settings.has(rel)) continue;
     await forEachFile([rel], async () => {
+      const isWhole = repositoryOf(rel) === rel && !(await isThere(join(folder, rel)));
       await bringBackOther(target, difference, !agreed);
+      if (isWhole) whole.push(rel);
       done.came_back++;
       done.restored++;
     });
@@ -232,21 +237,25 @@ export async function putBack(
   const restored_at = new Date().toISOString();
   await changePoint(point.id, (saved) => ({ ...saved, restored_at })).catch(tell('a restore was not noted'));
   await noteTouched();
-  const repositoryOf = repositoryAmong(point.repositories);
+  const namesIn = async (rel: string) => ['HEAD', 'config', ...(await hooksAndInfo(join(folder, rel)))];
+  const inWhole = await mapFewAtOnce(MOST_AT_ONCE, whole, async (rel) =>
+    (await namesIn(rel)).map((name) => join(rel, name)),
+  );
   // records the marks of restored links, folders and permissions. Otherwise these would later count as the owner's
   // changes
+  const ofOthers = marked.filter(
+    (rel) =>
+      !ownModes.has(rel) &&
+      (besides.some((other) => other.rel === rel) ||
+        !touched.some((file) => file.rel === rel && file.was?.size !== file.now?.size)),
+  );
   const marks = await mapFewAtOnce(
     MOST_AT_ONCE,
-    marked.filter(
-      (rel) =>
-        !ownModes.has(rel) &&
-        (besides.some((other) => other.rel === rel) ||
-          !touched.some((file) => file.rel === rel && file.was?.size !== file.now?.size)),
-    ),
+    [...ofOthers, ...inWhole.flat()],
     async (rel): Promise<[string, string]> => [rel, await markAt(folder, rel, Boolean(repositoryOf(rel)))],
   );
-  // a `.git` file only leads to commits elsewhere, so it can be removed again when the owner undoes this restore
-  const repositories = marked.filter((rel) => settings.has(rel) && repositoryOf(rel) === rel);
+  // these can be removed again when the owner undoes this restore; a `.git` file only leads to commits elsewhere
+  const repositories = [...marked.filter((rel) => settings.has(rel) && repositoryOf(rel) === rel), ...whole];
   if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories });
   const cameBack = touched.flatMap(({ rel, now }) => (now && differs.has(rel) ? rel : []));
   const open_anew = await toOpenAnew(folder, cameBack);

@@ -374,6 +374,26 @@ test('a repository that an agent made goes, and the owner is asked about others'
   expect([existsSync(at('own')), existsSync(at('site'))]).toEqual([false, false]);
 });
 
+test('a repository that a restore has brought back goes when that is undone, unless the owner has committed there', async () => {
+  const { folder, run, takePoint } = await setUp();
+  run('git clone -q . site');
+  const id = await takePoint();
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const end = await watchStep(folder, who, { id, at_ms: Date.now() });
+  run('mv site website');
+  await end();
+  const result = await points.restore(id);
+  const undoPoint = 'undo_point' in result ? result.undo_point! : expect.unreachable();
+  const planned = async () => {
+    const plan = await points.preview(undoPoint);
+    return plan.ok && plan.files.find(({ rel }) => rel === 'site/.git');
+  };
+  expect(await planned()).toMatchObject({ does: 'remove' });
+  expect(await planned()).not.toHaveProperty('yours');
+  run(`git -C site ${COMMIT} "By the owner"`);
+  expect(await planned()).toMatchObject({ yours: 'maybe' });
+});
+
 test('a project that an agent has cloned or renamed stays as a whole once the owner has committed there', async () => {
   const { folder, run, takePoint } = await setUp();
   run('git init -q --bare -b main ../shop.git; mv ../shop.git shop.git; git push -q shop.git main');
