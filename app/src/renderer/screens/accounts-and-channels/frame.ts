@@ -91,7 +91,7 @@ export function tabGround(
   return {
     ctx,
     sharedLists: shared,
-    /** Placed below the tab's content, where it stays in sight while the owner scrolls. */
+    /** The line for failures, below the tab's content, where it stays in sight while the owner scrolls. */
     line: outcomeBar(line),
     wait,
     clear: () => status(line),

@@ -14,7 +14,7 @@ import { t } from './words.ts';
 
 const tones = { global: '', group: 'warn', agent: 'accent' } as const;
 
-/** A list that always shows the entries of the chosen app. */
+/** Makes a list about the chosen app: who may edit it, or what these people did. Another choice changes the list. */
 export type AppList = <Entry>(
   read: (appId: string) => Promise<Entry[]>,
   row: (entry: Entry) => HTMLElement,

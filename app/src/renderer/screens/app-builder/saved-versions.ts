@@ -1,5 +1,6 @@
 // Reads the summary of a saved version: the builder's answer to a request, or what an outside tool was about to change.
-// An outside tool may save many versions within a minute, which are grouped into one entry.
+// Outside tools are programs that edit the app through MCP. They may save many versions within a minute, which are
+// grouped into one entry.
 import { clip } from '../../../shared/short-text.ts';
 import type { AppSnapshot } from './routes.ts';
 

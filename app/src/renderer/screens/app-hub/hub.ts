@@ -11,6 +11,9 @@ export interface Hub {
   /** Selects a section and focuses its tab. */
   goTo(section: Section): void;
   openTender(tender: AppTender): void;
-  /** Call after a change: reads the tenders and proposals of all tabs again, and forgets the remembered ones. */
+  /**
+   * Call after a change: reads the tenders and proposals of all tabs again, and forgets the stored answers that these
+   * tabs would show at first.
+   */
   changed(): void;
 }

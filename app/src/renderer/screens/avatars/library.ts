@@ -19,7 +19,7 @@ interface Memory extends AvatarList {
   open?: OpenAvatar;
   query: string;
   beginRead: ReturnType<typeof readsInOrder>;
-  /** How many avatars were saved here. */
+  /** How often this window has saved an avatar. A list that was requested before the last save is read again. */
   saves: number;
   /** Paints the mounted screen. */
   paint(): void;

@@ -16,7 +16,7 @@ export interface Brain {
   box: HTMLElement;
   routes: BrainRoutes;
   library: {
-    /** The library as last read; empty before that. */
+    /** All notebooks and folders, and the bin, as last read; empty before that. */
     held: LibraryAnswer;
     /** The id of the open folder; empty at the top level. */
     folder: string;

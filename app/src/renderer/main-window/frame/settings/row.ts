@@ -247,7 +247,7 @@ function addField<Value>(
     saved = field.text(value);
     if (isInHand) copy?.mergeRecord({ text: saved });
     else {
-      // opened again each time, because the unfinished text belongs to the account and business that are open now
+      // opens the stored unfinished text anew each time: it belongs to the account and business that are open now
       copy = openCopy(panelCopy('settings', 'setting', id), { text: saved });
       input.value = copy.value().text;
       line?.remove();

@@ -121,7 +121,7 @@ function shownText(element: HTMLElement): string {
 
 function build(): BuiltSection[] {
   const all = sections.map(buildSection);
-  // a change whose answer was lost may have been saved, so the rows are read again
+  // reads the settings again when they may be outdated, for example after a change whose answer was lost
   onOutdated(() => isSettingsOpen() && readAll());
   // the names of the sections are a tab list, which is a single stop of the Tab key and known to screen readers
   const list = el('nav', 'settings-sections');

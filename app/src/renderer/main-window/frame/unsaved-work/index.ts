@@ -50,7 +50,7 @@ export function startUnsavedWork() {
 
   forgetChoices(TYPED_PREFIX, { but: WORK_PREFIX }); // texts stored by earlier versions
   findStoredWork(() => removeObsoleteCopies().then(storedWorkNames));
-  // if the storage is unavailable, it has no recorded meetings that the owner could lose
+  // if the browser's storage for recorded meetings is unavailable, it holds none that the owner could lose
   findStoredWork(() => storedRecordingTitles().catch(() => []));
   onAccountEnd(forgetWork);
   onAccountEnd(forgetRecordings);

@@ -93,7 +93,10 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
   return made;
 }
 
-/** Stores what was read about the device. An unchanged notice isn't redrawn, since it may show an error. */
+/**
+ * Stores what was read about the device. The notice that the device was revoked is redrawn only if that has changed,
+ * since it may show why authorizing the device again has failed.
+ */
 function take(next: typeof known) {
   const turned = next.revoked !== known.revoked;
   known = next;

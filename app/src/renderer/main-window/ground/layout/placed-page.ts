@@ -1,5 +1,6 @@
-// Places a separate page, which lies above everything that this page draws: keeps it on the rectangle of an element,
-// and hides it while the element isn't on screen or a dialog or menu is open.
+// Places a separate page, such as the live team or the preview of a website. The main process shows it above everything
+// that the window's own page draws. So the separate page is kept on the rectangle of an element, and hidden while the
+// element isn't on screen or a dialog or menu is open.
 import type { PageRect } from '../../../../shared/page-rect.ts';
 import { onMainArea } from './main-area.ts';
 import { isOverlayOpen, onOverlays } from './overlays.ts';

@@ -4,7 +4,7 @@ import { resetGrips } from './grip.ts';
 
 const reset = listeners();
 
-/** For a pane that stores more than its size: adds a listener, called after the stored choices were deleted. */
+/** For a pane that stores more than its size: adds a listener, called when the owner has reset the layout. */
 export const onLayoutReset = reset.add;
 
 /**

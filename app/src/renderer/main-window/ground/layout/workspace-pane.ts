@@ -1,9 +1,9 @@
 // The frame of every panel. A panel takes the place of the chat, beside the list of agents.
 //
 // A panel is a module that is loaded late and calls `openPanel`. The `index.ts` of its folder offers it with
-// `offerPanel`; `panels/goals/` is an example. `lateWithWords` is for a panel with words of its own, and
-// `openWithRoster` for one that needs the list of agents. A panel reads with `panelRead`, keeps its rows with
-// `panelList`, makes a change with `oneWrite`, and is built of `controls/panel-parts.ts`, `panel-card.ts` and
+// `offerPanel`; `panels/goals/` is an example. `lateWithWords` also loads the translated texts that only this panel
+// needs, and `openWithRoster` is for a panel that needs the list of agents. A panel reads with `panelRead`, keeps its
+// rows with `panelList`, makes a change with `oneWrite`, and is built of `controls/panel-parts.ts`, `panel-card.ts` and
 // `panel-form.ts`.
 import { onOutdated } from '../../../shared/outdated.ts';
 import { reportLateFailure } from '../../../controls/late-failures.ts';
@@ -53,7 +53,7 @@ export function tellingAfterLeave(): (failure: unknown) => void {
   };
 }
 
-/** Adds a listener, called with the key of the panel's title, or with an empty text when the panel has closed. */
+/** Adds a listener, called with the title's key when a panel has opened, and with an empty text when it has closed. */
 export const onPanel = changed.add;
 
 /** Opens a panel. Returns a new element for its content: a late answer for an earlier panel can't change this one. */

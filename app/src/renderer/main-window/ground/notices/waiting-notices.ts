@@ -41,8 +41,8 @@ function endSessionNotice() {
 }
 
 /**
- * Asks the owner to sign in again. Doesn't offer to sign out, which would revoke this computer and drop the results
- * that it still has to send.
+ * Asks the owner to sign in again. Doesn't offer to sign out, which would revoke this computer and drop the results of
+ * agents' actions that the app hasn't sent to the platform yet.
  */
 function showSessionNotice() {
   isExpired = true;

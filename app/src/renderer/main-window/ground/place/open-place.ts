@@ -3,9 +3,9 @@
 //
 // A conversation begins with its first message. Until the platform has given it an id, the window calls it `begun:…`.
 // `conversationKey()` returns the id or this name, under which draft, queue, folder, plan mode and unsent messages are
-// kept; `rename` tells their features when the id comes. `isOpen` says whether something belongs to the open
-// conversation; `stillHere` is only for painting something late. What takes a while, such as choosing a file, goes to
-// the draft in which it was begun (`editLater`).
+// kept; when the id comes, `rename` tells the features that keep these. `isOpen` says whether something belongs to the
+// open conversation; `stillHere` is only for painting something late. What takes a while, such as choosing a file, goes
+// to the draft in which it was begun (`editLater`).
 import { BEGUN } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
 

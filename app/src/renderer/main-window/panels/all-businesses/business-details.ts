@@ -129,7 +129,7 @@ function weekOf(business: BusinessStanding) {
 function mattersOf(business: BusinessStanding, onSaved: () => void) {
   const heading = h('h3', () => t('biz_matters'));
   const list = h('ul');
-  // the element stays when the last open matter of the business is done, so that it can take the focus
+  // the element stays when the owner has ticked off the last of the business's open matters: it then takes the focus
   const node = h('.biz-matters', { tabIndex: -1 }, heading, list);
   const rows = rowsById(list, matterRow, node);
 

@@ -43,7 +43,10 @@ export function amount(value: number | null | undefined, language: string, unit?
   return formatMoney(number, language, { currency: unit, maximumFractionDigits: 0 });
 }
 
-/** The progress of a goal. `percent` is undefined for a goal without a bar. */
+/**
+ * The progress of a goal. `percent` is undefined for a goal that has no number to reach and no progress yet, which is
+ * shown without a bar.
+ */
 export function goalProgress({ target, current, progress }: BusinessGoal) {
   const isCounted = Number.isFinite(target) && Number(target) > 0 && Number.isFinite(current);
   const reached = isCounted ? (Number(current) / Number(target)) * 100 : Number(progress) || 0;

@@ -1,5 +1,5 @@
-// The controls of a business's daily review: whether it runs, and whether it acts on its own. A review spends credits
-// every day, so starting one asks first.
+// The controls of a business's daily review, in which its leading agent looks at the figures and open matters: whether
+// there is a review, and whether the agent acts on its own. Each review spends credits, so turning it on asks first.
 import { shortened } from '../../../../shared/cut.ts';
 import type { BusinessStanding, ReviewChanges } from '../../../../shared/records/business.ts';
 import { localTimeZone } from '../../../../shared/zoned-time.ts';

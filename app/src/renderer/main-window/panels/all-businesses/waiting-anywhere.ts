@@ -28,7 +28,10 @@ export function startWaitingAnywhere() {
   whenSignedIn(() => requestIdleCallback(() => void catchUp(), { timeout: 2000 }), { afterMainView: true });
 }
 
-/** Reads the waiting items at the start: the first update may have come too early, the next comes minutes later. */
+/**
+ * Reads the waiting items at the start: the main process's first update may have come before this page listened, and
+ * the next one comes minutes later.
+ */
 async function catchUp() {
   if (items || businesses.items.length < 2) return;
   const answer = await qv2.businessAll().catch(() => null); // if this fails, the next update brings the list

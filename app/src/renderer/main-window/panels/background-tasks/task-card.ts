@@ -20,7 +20,7 @@ const asAction = { marks: false };
 
 /**
  * The card of a task. `amongFailed`: the task is in the list of failed tasks, whatever its status says. `reading`
- * returns the object that reads the panel's lists, to be told of each change.
+ * returns the object that reads the list of tasks, to be told of each change.
  */
 export function taskCard(
   amongFailed: boolean,

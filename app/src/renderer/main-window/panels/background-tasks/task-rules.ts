@@ -17,7 +17,10 @@ export const hasFailed = ({ status, dead_lettered }: AgentTask) =>
 export const isDone = ({ status = '' }: AgentTask) =>
   ['completed', 'complete', 'done', 'succeeded'].includes(status);
 
-/** How the task can be reactivated, if at all. The platform refuses if the task no longer has the ids in `body`. */
+/**
+ * How the task can be reactivated, if at all. `body` may name the task's last run as the owner sees it: the platform
+ * then refuses if there is a newer one.
+ */
 export function reactivationOf(task: AgentTask, failed: boolean) {
   const offer = task.owner_repair_action;
   if (offer && typeof offer === 'object') {

@@ -1,5 +1,5 @@
-// The team as cards and lines, left to right in every language. Zoom and scroll position change only when the owner
-// does something.
+// The team as cards and lines. The map isn't mirrored in right-to-left languages. Zoom and scroll position change only
+// when the owner does something.
 import { initialOf, avatarClassFor } from '../../../controls/avatar.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';

@@ -46,7 +46,7 @@ export function mailRail(listAnew: () => void) {
 
   function paint() {
     const { counts, agent, agentCounts } = mailState();
-    // the numbers of emails as the platform counts them; `markRead` in `mail-list.ts` lowers them at once
+    // the platform's counts, which `markRead` in `mail-list.ts` lowers itself once an email was saved as read
     const shown: Partial<Record<MailFolder, number>> = { ...counts, inbox: counts.unread };
     for (const { folder, mark } of folders)
       mark(

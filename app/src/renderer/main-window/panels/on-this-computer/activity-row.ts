@@ -82,7 +82,10 @@ function subjectLine(kind: string, subject: string) {
   return line;
 }
 
-/** Translates the beginning of a control session's stored subject, which is "browser: " or "computer: ". */
+/**
+ * Translates the beginning of the stored text about a control session, in which an agent controls a browser or the
+ * whole computer. The text begins with "browser: " or "computer: ".
+ */
 const withMode = (subject: string) =>
   subject.replace(/^(browser|computer)(?=: )/, (mode) =>
     t(mode === 'browser' ? 'control_mode_browser' : 'control_mode_computer'),

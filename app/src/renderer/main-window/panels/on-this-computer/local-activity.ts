@@ -158,6 +158,9 @@ function filterTabs(onChosen: () => unknown): HTMLElement {
   return tabs;
 }
 
-/** Leaves out actions that have started or ended a control session, which has log entries of its own for both. */
+/**
+ * Leaves out actions that have started or ended a control session, in which an agent controls a browser or the whole
+ * computer. Such a session has log entries of its own for both.
+ */
 const isNews = ({ type, kind, status }: ListedActivity) =>
   type !== 'action' || status !== 'completed' || !['control_session', 'control_end'].includes(kind);

@@ -26,7 +26,7 @@ const ANSWERS: Wording = [
   ['undo', 'log_owner_undid'],
 ];
 
-/** The reasons why a control session ended. */
+/** The reasons why an agent's control of a browser or of the whole computer has ended. */
 const ENDS: Wording = [
   ['stopped_by_owner', 'log_cut_short'],
   ['expired', 'activity_status_expired'],

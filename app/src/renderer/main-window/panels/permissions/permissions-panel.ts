@@ -83,7 +83,7 @@ function keysSection() {
   return section;
 }
 
-/** The options for controlling this computer; hidden where that isn't supported. */
+/** The switch that lets agents read the controls of the window in front; hidden where that isn't supported. */
 function controlSection() {
   const section = panelSection(() => t('control_options_title'));
   section.hidden = true;

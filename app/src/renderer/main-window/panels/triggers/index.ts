@@ -1,4 +1,4 @@
-// Triggers: webhooks and watches that start the open agent without the owner.
+// Triggers start the open agent without the owner: webhooks, and watches, which regularly ask a service for news.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

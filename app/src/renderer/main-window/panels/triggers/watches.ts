@@ -1,4 +1,5 @@
-// The content of a watch's form, the presets that fill it, and the trigger made from it.
+// A watch is a trigger that regularly asks a connected service, such as Gmail, for news. Here are the content of its
+// form, the presets that fill the form, and the trigger made from it.
 import type { Trigger, Written } from '../../../../shared/records/panel.ts';
 
 export const BLANK_WATCH = {

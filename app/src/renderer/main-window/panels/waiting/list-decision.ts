@@ -23,7 +23,7 @@ interface Listed {
   id: string;
   agentId: string;
   conversationId?: string;
-  /** The business of the approval, set only in a list of all businesses. */
+  /** The business of the approval, set only in a list with the approvals of all businesses. */
   businessId?: string;
   anyBusiness?: boolean;
 }

@@ -79,8 +79,8 @@ export function approvalItem(): Item<PendingApproval> {
 }
 
 /**
- * The row below the approvals if more wait than are listed. `showAnew` is called when the owner asks for more, so that
- * the new rows come in their usual order.
+ * The row below the approvals if more wait than are listed. While the owner clicks in a list, new rows come last. So
+ * `showAnew` is called when the owner asks for more, which lets the new rows come in their usual order.
  */
 export function furtherItem(showAnew: () => void): Item<'next' | 'later'> {
   const element = el('li', 'waiting-further');

@@ -1,4 +1,4 @@
-// One case in its list: what was captured, and the owner's review of it.
+// One case in the list. A case is a conversation in which an avatar collected data; the owner can add a review to it.
 import { fmtDate, h, repaint } from '../../host/index.ts';
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { formatNumber } from '../../../words/figures.ts';

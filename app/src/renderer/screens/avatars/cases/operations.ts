@@ -24,7 +24,7 @@ const periods = { 7: 'week', 30: 'month', 90: 'quarter' } as const;
 /** How many cases are listed at first, and how many are added when the owner asks for more. */
 const PAGE = 50;
 
-/** `drafts` holds unsaved reviews by conversation. `onDrafts` is called after each change to them. */
+/** `drafts` holds unsaved reviews by case id. `onDrafts` is called after each change to them. */
 export function operationsPanel(
   { ctx, routes }: Library,
   avatarId: string,

@@ -18,7 +18,7 @@ interface Events {
 
 export type Reviews = ReturnType<typeof openReviews>;
 
-/** `drafts` holds the reviews that aren't saved yet, by conversation. */
+/** `drafts` holds the reviews that aren't saved yet, by case id. */
 export function openReviews(
   send: (id: string, review: Review) => Promise<Review>,
   drafts: ItemCopies<Review>,

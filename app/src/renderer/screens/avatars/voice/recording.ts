@@ -28,7 +28,7 @@ export const noRecording: Recording = {
   isBroken: false,
 };
 
-/** The avatar and revision that were saved for one request, so that the request can be repeated unchanged. */
+/** The saved avatar for which a voice was requested, so that the request can be repeated unchanged. */
 export interface Attempt {
   requestId: string;
   id: string;

@@ -1,4 +1,5 @@
-// One source: its state, summary and text, with buttons to rename it, process it again, mask private text or delete it.
+// One source of a notebook, such as a file: its state, summary and text, with buttons to rename it, process it again,
+// mask private text or delete it.
 import { endCopies } from '../../../controls/working-copy.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { button } from '../../../shared/element.ts';

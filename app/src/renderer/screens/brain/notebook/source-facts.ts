@@ -1,4 +1,4 @@
-// Facts about a source that several views show.
+// Facts about a notebook's source, such as its name and state, that several views show.
 import { dollars, fixed, inUnit } from '../../../words/figures.ts';
 import { badge } from '../../host/index.ts';
 import type { Source } from '../routes/index.ts';

@@ -1,4 +1,4 @@
-// A searchable list of the sources with the open one beside it, or below it on a narrow screen.
+// A searchable list of the notebook's sources, with the selected one beside it, or below it on a narrow screen.
 import { panelSearch } from '../../../controls/panel-search.ts';
 import { longList } from '../../../shared/long-list.ts';
 import { searchable } from '../../../words/searchable.ts';

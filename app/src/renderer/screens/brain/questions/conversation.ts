@@ -33,7 +33,10 @@ export function conversation(brain: Brain, book: OpenNotebook) {
   const listeners = new Set<() => void>();
   const tell = () => listeners.forEach((hear) => hear());
 
-  /** The chat that the first question of a conversation creates. Two questions in quick succession share one chat. */
+  /**
+   * Maps the messages of a new chat to the chat's id, which the platform gives when the first question is asked. A
+   * second question in quick succession waits for the same id.
+   */
   const beginnings = new WeakMap<ChatMessage[], Promise<string>>();
 
   function chatOf(said: ChatMessage[], question: string) {
@@ -43,7 +46,7 @@ export function conversation(brain: Brain, book: OpenNotebook) {
     return begun;
   }
 
-  /** Conversations that still wait for an answer, by chat id. The platform may not list their questions yet. */
+  /** The messages of chats that still wait for an answer, by chat id. The platform may not list the questions yet. */
   const waiting = new Map<string, ChatMessage[]>();
 
   const state = {
