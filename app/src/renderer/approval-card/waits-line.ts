@@ -3,7 +3,8 @@ import { el } from '../shared/element.ts';
 import { textBlock } from './text-blocks.ts';
 
 /**
- * A line that says what an allowed request still waits for. Once shown, it keeps its height, so that no button moves.
+ * A line that names the other actions on this computer that must end before the requested one can start. Once shown, it
+ * keeps its height, so that no button moves.
  */
 export function waitsLine() {
   const element = el('div', 'ask-waits hidden');
