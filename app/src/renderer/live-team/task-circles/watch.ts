@@ -1,4 +1,5 @@
-// Polls the runs of task circles that no mission follows: after a restart, or when a task waits for the owner.
+// Polls the runs of task circles whose command this page no longer follows: after a restart, or when a task waits for
+// the owner.
 import { serverMs } from '../../shared/platform-time.ts';
 import { eventLabel } from '../live-model/event-lines.ts';
 import { readEvents, type RunEvent } from '../live-model/records.ts';
@@ -92,7 +93,7 @@ function laterRun({ agentId, convId }: Circle, events: RunEvent[]) {
     ?.runs.find((run) => convId && run.conversation_id === convId && serverMs(run.created_at) > askedAt);
 }
 
-/** The state of a run, from its newest event that has a state. Notes that follow the end of a run have none. */
+/** The state of a run, from its newest event that tells one. Some events that follow the end of a run tell none. */
 function stateIn(events: RunEvent[]): { state?: CircleState; tick: string } {
   let tick = '';
   for (const event of events) {

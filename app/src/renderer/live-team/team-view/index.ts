@@ -18,7 +18,7 @@ import {
 } from './team-view.ts';
 import { settleShape, TW, wall, wallLoadArrangement } from './wall-state.ts';
 
-/** The window width, in pixels, below which the page shows lists. */
+/** The window width, in pixels, below which the page shows the team as a list. */
 export const LISTED_BELOW = 760;
 
 export function buildTeamView() {

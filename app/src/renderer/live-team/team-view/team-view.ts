@@ -157,7 +157,10 @@ function setScale(scale: number) {
   wallApplyZoom();
 }
 
-/** Zooms the team view: 1 in, -1 out. 0 fits a plane to the window, and gives departments and lists their full size. */
+/**
+ * Zooms the team view: 1 in, -1 out. 0 gives departments and lists their full size, and fits any other arrangement of
+ * the cards to the window.
+ */
 export function wallZoom(direction: 1 | -1 | 0) {
   if (wallPlane()) {
     setScale(direction ? clamp(TW.s * 1.2 ** direction, 0.2, 2.2) : wallFitScale());

@@ -23,7 +23,7 @@ export interface WallModel {
   teams: Team[];
   looseShown: string[];
   looseFolded: string[];
-  /** Agents that are shown without matching the search or the filter. */
+  /** Agents that are shown although they don't match the search or the filter, such as managers of those that do. */
   ctx: Set<string>;
   canClose: boolean;
 }

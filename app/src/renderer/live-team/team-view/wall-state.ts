@@ -47,13 +47,13 @@ export const TW = {
   fold: false,
   linkSig: '',
   ver: 0,
-  /** Agents that are shown without matching the search or the filter. */
+  /** Agents that are shown although they don't match the search or the filter, such as managers of those that do. */
   ctx: new Set<string>(),
   rel: new Map<string, { from: string[]; to: string[] }>(),
   ownerEl: undefined as HTMLElement | undefined,
   plane: undefined as HTMLElement | undefined,
   shape: 'depts' as Shape,
-  /** The scale of the plane; 0 until it is known. */
+  /** The scale of the plane on which the cards stand, unless they are in departments or a list. 0 until it is known. */
   s: 0,
   W: 0,
   H: 0,

@@ -95,7 +95,8 @@ interface Entry extends WaitItem {
 }
 
 /**
- * The agent's entries. A question that came from a command of this page is included even before the platform lists it.
+ * The agent's entries. If the agent asks about a command that the owner gave on this page, the question is included
+ * even before the platform lists it.
  */
 function entriesOf(agent: Agent): Entry[] {
   const items = waitItems(agent.id).filter(({ key }) => !WAIT.dropped.has(key));
@@ -280,7 +281,7 @@ function entryRow(entry: Entry) {
   );
 }
 
-/** The button "Not needed", which removes the request from the platform's list after a second press. */
+/** The button "Not needed", which deletes the agent's waiting task on the platform after a second press. */
 function dropButton(entry: Entry) {
   const { key } = entry;
   const drop = h(

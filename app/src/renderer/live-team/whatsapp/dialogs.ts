@@ -12,7 +12,7 @@ import { typedCode } from '../../shared/typed-code.ts';
 
 interface Verification {
   done(): void;
-  /** A text in place of the usual explanation. */
+  /** The text above the field for the number. By default, it explains why a code is sent to the owner. */
   note?: string;
   /** A number that isn't accepted, because it belongs to another account. */
   taken?: string;

@@ -17,7 +17,7 @@ import { readLink, type LinkAnswer } from './link-answer.ts';
 
 const dialogs = late(() => import('./dialogs.ts'));
 
-/** How long a notice offers a dialog, in milliseconds. */
+/** For how many milliseconds a notice offers to open a dialog that would interrupt the owner. */
 const STAYS = 20_000;
 
 export function waButton(agentId: () => string) {

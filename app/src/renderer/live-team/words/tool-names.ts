@@ -16,7 +16,7 @@ const RAW_TOOL_ID = /^\w+(\.\w+)+$/;
 const HEBREW = /[\u0590-\u05ff]/;
 const HEBREW_OR_ARABIC = /[\u0590-\u08ff]/;
 
-/** The name of a tool. `title` comes from the event, and is used if its language fits the page. */
+/** The name of a tool. `title` is the title of the run's event about it, used if its language fits the page. */
 export function toolName(tool: unknown, title: unknown): string {
   const id = str(tool);
   const raw = str(title);

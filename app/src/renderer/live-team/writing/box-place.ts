@@ -10,7 +10,7 @@ interface Rect {
 export interface Anchor {
   /** The card's position, in pixels relative to `#stage`. */
   rect: Rect;
-  /** True if the map shows the agent's subordinates beside the card: the box must not cover them. */
+  /** True if the card is on the map of who reports to whom, with subordinates beside it that the box must not cover. */
   growsToEnd: boolean;
 }
 

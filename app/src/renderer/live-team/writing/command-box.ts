@@ -133,7 +133,7 @@ export function buildCmd(around: Surroundings) {
   followKeyboard();
 }
 
-/** Keeps the sheets above the on-screen keyboard of a phone. */
+/** Keeps the command box and the conversation, at the bottom of a narrow window, above a phone's on-screen keyboard. */
 function followKeyboard() {
   const seen = globalThis.visualViewport;
   const follow = () => {

@@ -84,7 +84,7 @@ export function actsList(agentId: string, { items }: Acts, choose: (action: Read
 const WARM = { queue: [] as string[], known: new Set<string>(), runs: false };
 const MOST_WARM = 12;
 
-/** Loads the first agents' actions in advance, one after the other, so that they are there when a box opens. */
+/** Loads the first agents' actions in advance, one after the other, so that a command box shows them at once. */
 export function actsWarm() {
   if (convLocal()) return;
   for (const agent of S.vis) {

@@ -67,7 +67,10 @@ export async function agsReload() {
   }
 }
 
-/** The agent manager, which the platform creates if needed. Undefined after a failure, which the owner is shown. */
+/**
+ * The agent that manages all others ("agent manager"), which the platform creates if needed. Undefined after a failure,
+ * which the owner is shown.
+ */
 export async function findManager() {
   const known = managerAgent();
   if (known) return known;

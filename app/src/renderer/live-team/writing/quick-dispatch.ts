@@ -26,7 +26,7 @@ import { draftActs, draftBack, keepDraft, putBack, saveDraft } from './drafts.ts
 type PalRow =
   { kind: 'agent'; agent: Agent } | { kind: 'mgr' } | { kind: 'act'; action: ReadyAction } | FurtherRow;
 
-/** A row that another feature adds to the list. `open` gets what the owner has typed. */
+/** A row that another feature adds to the list of agents. `open` gets what the owner has typed. */
 interface FurtherRow {
   kind: 'more';
   icon: string;

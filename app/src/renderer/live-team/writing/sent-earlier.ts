@@ -52,7 +52,8 @@ async function hear(outcome: TeamOutcome) {
   missions.delete(id);
   if (status === 200) {
     if (mission && data) await follow(mission, Promise.resolve(outcome));
-    // after a restart of the app, `data` is missing: the run is then shown like work that was started elsewhere
+    // after a restart of the app, the platform's answer (`data`) is missing: the run then shows like one begun
+    // elsewhere
     else if (mission) dropMission(mission, false);
     return;
   }

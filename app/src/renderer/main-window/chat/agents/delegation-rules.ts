@@ -5,7 +5,7 @@ import { serverDate } from '../../../shared/platform-time.ts';
 const DELEG_DONE_SHOWN_MS = 2 * 3600_000;
 const MOST_SHOWN = 8;
 
-/** The platform's names for a helper without a name of its own. */
+/** Matches what the platform calls an agent without a name of its own that another agent has started as its helper. */
 const GENERIC_NAME = /^(תת-סוכן|sub-?agent)/i;
 
 export const isUnderWay = ({ live_state }: Delegation) =>

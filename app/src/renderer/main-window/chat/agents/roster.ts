@@ -111,7 +111,10 @@ function paintRoster() {
   paintChatHead();
 }
 
-/** Reads the manager. Null if that fails or there is none: the list then lacks it until the next load. */
+/**
+ * Reads the agent that manages all others. Null if that fails or there is none: the sidebar then lacks it until the
+ * next load.
+ */
 async function readManager() {
   const manager = await qv2OfOpenBusiness()
     .ensureManager()

@@ -273,7 +273,7 @@ function approvalCard(id: string, agentId: string) {
     if (!standing) return;
     const note = await saveRule(own, tool, agentId);
     status.say(note);
-    // the card may be gone by now; the activity line then shows the failure
+    // the card may be gone by now; the line under the conversation then shows the failure
     if (note.tone === 'bad' && !card.isConnected) sayAside(note.words);
   }
 

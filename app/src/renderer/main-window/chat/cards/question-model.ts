@@ -114,7 +114,9 @@ export function waitingMessage(messages: ChatMessage[]): ChatMessage | 'closed' 
   return undefined;
 }
 
-/** The newest question that a run asked, for a waiting message that doesn't contain its question. */
+/**
+ * The newest question that a run asked. Needed if the message that waits for an answer doesn't contain the question.
+ */
 export function questionInLog(runs: ActivityLogRun[], extra: Partial<Question>): Question | null {
   for (const { id, events = [] } of runs) {
     if (id && extra.run_id && id !== extra.run_id) continue;

@@ -27,7 +27,10 @@ export function showInBox(draft: Draft) {
   for (const paint of painters) paint();
 }
 
-/** Focuses the box, unless the owner is using another field, a dialog or a screen. */
+/**
+ * Focuses the box, unless the owner is using another field, a dialog, a menu, the list of conversations, or a screen
+ * that is open beside the chat.
+ */
 export function takeFocus() {
   const atWork = 'input, textarea, select, dialog, [role=dialog], [role=menu], [data-keeps-focus]';
   if (!placeOfFocus().closest(atWork)) box().focus();

@@ -3,7 +3,10 @@
 import type { Renamed } from '../../ground/place/index.ts';
 import { emptyDraft, type Draft } from './outgoing-text.ts';
 
-/** The place of a draft. `conversationId` is the conversation's key; empty for a new conversation that hasn't begun. */
+/**
+ * The place of a draft. `conversationId` is the conversation's key: its id or, until the platform has given it one, our
+ * own name for it. Empty for a new conversation that hasn't begun.
+ */
 export interface DraftPlace {
   agentId: string;
   conversationId: string;
@@ -44,7 +47,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   const reading = new Map<string, Promise<void>>();
   /** Drafts whose stored text couldn't be read yet. The stored text is read before anything is saved over it. */
   const unread = new Set<string>();
-  /** The new key of each conversation that has got another key, by its old key. */
+  /** Maps the old key of a conversation to its new one, which it gets when the platform has given it an id. */
   const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
   /**

@@ -3,7 +3,7 @@
 import type { DraftPlace } from './draft-keeper.ts';
 
 interface NoteQueue {
-  /** Whether the queue took the note, to send it later to this business's agent. */
+  /** Offers the message `note` to the queue. True if the queue took it, to send it later to this business's agent. */
   takes(writtenIn: DraftPlace, note: string, business: string): boolean;
   /** Whether an earlier message is still queued in the conversation. */
   isAhead(place: DraftPlace): boolean;

@@ -85,7 +85,7 @@ export async function steerLiveRun(note: string, id: string = crypto.randomUUID(
   const business = businesses.selected;
   const { steered, agentId, conversation } = await steerInSight(note, id);
   if (steered === 'taken') return true;
-  // a note whose outcome is unclear isn't queued, as it might arrive twice
+  // if it is unclear whether the run took the correction, it isn't queued, as it might arrive twice
   return steered === 'refused' && noteQueue.takes({ agentId, conversationId: conversation }, note, business);
 }
 

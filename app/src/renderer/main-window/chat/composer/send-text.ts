@@ -168,7 +168,8 @@ async function joinOrQueue(
   { business, hasPictures, waitsForTurn }: JoinOptions,
 ): Promise<SendResult> {
   const isTaken = !waitsForTurn && (await joinRun(one, runId, calls, hasPictures));
-  // the split pane may show the conversation, and learns only from a followed run what the agent does
+  // the conversation may be the second one, beside the chat, which shows what the agent does only if the run is
+  // followed
   if (isTaken && !isHere(one))
     void calls.followRun(one.agentId, one.conversation, runId, 'split').catch(() => {});
   if (isTaken) markDelivered(one);

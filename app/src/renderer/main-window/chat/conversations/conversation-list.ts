@@ -76,7 +76,7 @@ export async function readConversations(): Promise<ConversationSummary[]> {
 /** The agent whose conversations are listed now. Call this before a wait, as another agent may be opened meanwhile. */
 export const listedOf = () => ({ own: qv2OfOpenBusiness(), agentId: place.agentId });
 
-/** Sends a change, which shows once the platform accepts it. False if refused; the activity line says why. */
+/** Sends a change, which shows once the platform accepts it. False if refused; the line under the chat says why. */
 export async function changeConversation(
   id: string,
   patch: ConversationPatch,

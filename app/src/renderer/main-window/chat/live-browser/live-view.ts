@@ -130,7 +130,10 @@ function forgetPicture() {
   elements().frame.removeAttribute('src');
 }
 
-/** Shows or hides the view. Its tab comes to the front only as it appears; later the owner may choose another tab. */
+/**
+ * Shows or hides the view. Its tab in the column beside the conversation comes to the front only when the view appears:
+ * later the owner may choose another tab.
+ */
 function setShown(shown: boolean) {
   const { view } = elements();
   if (view.classList.contains('hidden') !== shown) return;

@@ -1,5 +1,6 @@
-// Handles the events of the open conversation's run. The main process follows all runs and sends their events. Neither
-// an event nor a phase ends the busy state: `run-settled.ts` does.
+// Handles the events of the open conversation's run. The main process follows all runs. It sends their events, and
+// how following each run is going (the phase, such as "reconnecting"). Neither ends the busy state: `run-settled.ts`
+// does.
 import { cut } from '../../../../shared/cut.ts';
 import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import type {

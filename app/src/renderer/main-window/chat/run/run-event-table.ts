@@ -2,7 +2,7 @@
 // the diagnostics.
 //
 // The main process follows the run and sends its events here. The handlers paint the open transcript at most once a
-// frame, and never redraw finished blocks.
+// frame, and never redraw a reply's finished paragraphs.
 import { KEEP_EV, TERMINALISH, type RunEvent } from '../../../../shared/run-events.ts';
 import { stepWords } from './step-labels.ts';
 

@@ -27,10 +27,12 @@ export function startStopping(open: typeof openConversation) {
   onPlace('entered', () => hideNotice(unstoppedKey(place.agentId, place.conversationId)));
 }
 
-/** `unsure`: no answer came, but the run may have taken the note. */
+/** Whether the run took a correction. `unsure`: no answer came, but the run may have taken it. */
 export type Steered = 'taken' | 'refused' | 'unsure';
 
-/** Sends a correction to the run; the activity line shows the result. Keep the note unless the result is `taken`. */
+/**
+ * Sends the correction `note` to the run. The line under the chat shows the result. Keep `note` unless it was taken.
+ */
 export async function steerRun(note: string, id?: string): Promise<{ steered: Steered; failure?: unknown }> {
   const { runId } = state.run;
   if (!runId) {

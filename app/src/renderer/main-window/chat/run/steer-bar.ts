@@ -7,7 +7,7 @@ import { onRunChanged } from './run-state.ts';
 import { stopRun, type Steered } from './steer-and-stop.ts';
 
 export interface SteerBarNeighbours {
-  /** Puts a note that wasn't sent into the draft of its conversation. `message` is the id of the note. */
+  /** Puts a correction that wasn't sent into the draft of its conversation. `message` is the correction's id. */
   keepNote(writtenIn: typeof place, note: string, more: { message?: string }): void;
   steer(note: string, id: string): Promise<{ steered: Steered }>;
 }
@@ -16,7 +16,7 @@ const field = () => $<HTMLInputElement>('steer-input');
 const isLive = () => state.run.busy && state.run.runId !== '';
 
 export function startSteerBar({ keepNote, steer }: SteerBarNeighbours) {
-  /** The id of a note that the run didn't take and that is in the field again, until the field is emptied. */
+  /** The id of a correction that the run didn't take and that is in the field again, until the field is emptied. */
   let cameBack: string | undefined;
 
   async function sendNote() {

@@ -72,7 +72,7 @@ function isHeld(stretch: Stretch) {
   );
 }
 
-/** Whether the selection touches the stretch. A caret counts, because Shift and a click select from it. */
+/** Whether the selection touches these messages. A caret counts, because Shift and a click select from it. */
 function isSelected(stretch: Stretch) {
   const selection = getSelection();
   if (!selection?.rangeCount) return false;

@@ -35,7 +35,7 @@ interface Neighbours {
   /** The draft in the composer's text box. */
   boxDraft(): { text: string };
   editBox(change: { text: string }): void;
-  /** Shows a temporary message on the activity line. */
+  /** Shows a temporary message in the line under the transcript. */
   sayAside(words: () => string): void;
 }
 

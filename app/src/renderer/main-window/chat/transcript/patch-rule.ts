@@ -27,8 +27,8 @@ export function messageSignature(message: ChatMessage): string {
 }
 
 /**
- * How many drawn messages are older than the list and stay above it. None stay if the list contains no drawn message,
- * because messages between them may be missing.
+ * How many drawn messages are older than those in `list`, which the platform has just sent, and so stay above them.
+ * None stay if `list` contains no drawn message, because messages between them may be missing.
  */
 export function olderThanList(drawnIds: string[], list: ChatMessage[]): number {
   const listed = new Set(list.map(idOf));

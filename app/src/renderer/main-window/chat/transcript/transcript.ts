@@ -24,7 +24,7 @@ export interface Transcript {
   readonly place: TranscriptPlace;
   /** Removes everything, also loaded earlier messages. Every opening of a conversation begins by calling this. */
   clear(): void;
-  /** Shows start cards, "loading" or a failure instead of messages, until the first row is added. */
+  /** Shows suggested requests, "loading" or a failure instead of messages, until the first row is added. */
   showInstead(content: HTMLElement, afterMs?: number): void;
   /** Shows a conversation's messages for the first time, at their end. Messages sent meanwhile stay. */
   open(messages: ChatMessage[]): void;
@@ -74,7 +74,7 @@ export interface StreamedReply {
   readonly element: HTMLElement;
   /** The text that was shown last. */
   readonly text: string;
-  /** Shows the reply so far. `text` is the whole text; only the blocks that changed are redrawn. */
+  /** Shows the reply so far. `text` is the whole text; only paragraphs, lists or tables that changed are redrawn. */
   show(text: string): void;
   /** Ends the reply. An empty reply is removed, and so is one that is already among the stored messages of its turn. */
   finish(): void;

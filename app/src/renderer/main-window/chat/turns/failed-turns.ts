@@ -1,4 +1,4 @@
-// Marks a failed turn where it ended, as the activity line shows the failure only for a while.
+// Marks a failed turn where it ended, as the line under the conversation shows the failure only for a while.
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';

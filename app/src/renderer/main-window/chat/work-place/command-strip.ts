@@ -1,5 +1,5 @@
-// The strip above the activity line. It shows the output of the command that the agent waits for, else the web page
-// that the agent has opened.
+// The strip below the conversation, above the line that says what the agent does. The strip shows the output of the
+// command that the agent waits for, else the web page that the agent has opened.
 import { cut } from '../../../../shared/cut.ts';
 import type { PageViewed } from '../../../../shared/records/action.ts';
 import { $, button, el } from '../../../shared/element.ts';

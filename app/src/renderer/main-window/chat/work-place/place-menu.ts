@@ -62,14 +62,14 @@ async function pickFiles() {
   $('input').focus();
 }
 
-/** Removes one picked file, or everything that was picked if `file` is empty. */
+/** Removes one picked file from the conversation, not from the disk; if `file` is empty, its folder and all files. */
 export function leave(file: string) {
   return changePlace((agentId, conversationId) => qv2.workLeave(agentId, conversationId, file));
 }
 
 async function openCopy() {
   const making = () => t('work_copy_opening');
-  // during a run, the activity line is needed for the run, so this message shows only for a moment
+  // during a run, the line under the conversation says what the agent does, so this message shows only for a moment
   if (state.run.busy) sayAside(making);
   else setActivity(making);
   await changePlace((agentId, conversationId) =>

@@ -1,4 +1,5 @@
-// The apps of the open business in the sidebar. A click opens an app's preview in a signed-in window.
+// The apps of the open business in the sidebar. A click opens an app's preview in a window that is signed in to
+// the platform.
 import { route } from '../../../../shared/platform-path.ts';
 import type { AppRecord } from '../../../../shared/records/panel.ts';
 import { failedNote } from '../../../controls/load-notes.ts';

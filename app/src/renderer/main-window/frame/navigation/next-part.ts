@@ -1,5 +1,6 @@
 // F6 moves the focus to the next part of the window, such as a list or a toolbar. If a separate page, such as the live
-// team, lies over a part of this page, `shell/` handles the first F6 and moves the focus to that page.
+// team, lies over a part of this page, the main process (`shell/`) handles the first F6 and moves the focus to that
+// page.
 import { goToNewestMessage } from '../../chat/transcript/index.ts';
 import { isPageInSight, topOverlay } from '../../ground/layout/index.ts';
 import { $ } from '../../../shared/element.ts';

@@ -36,7 +36,9 @@ export const COMMANDS = destinationIds
   })
   .sort((one, other) => one.place - other.place);
 
-/** The rows of the menu, and the screens without a row there. A place with the same name as a command is left out. */
+/**
+ * The rows of the "···" menu, and the screens without a row there. A place with the same name as a command is left out.
+ */
 export function placeEntries(): PaletteEntry[] {
   const inMenu = menuGroups.flatMap(({ heading, rows }) =>
     rows.map(({ id }) => ({ ...entryOf(id), group: heading })),

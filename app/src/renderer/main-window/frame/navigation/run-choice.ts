@@ -6,7 +6,9 @@ let run = 0;
 
 export const choicesRun = () => run;
 
-/** Runs what the owner chose in a menu or the palette. Both are closed by then: the activity line shows a failure. */
+/**
+ * Runs what the owner chose in a menu or the palette. Both are closed by then: the line under the chat shows a failure.
+ */
 export async function runChoice(choice: DestinationId | (() => unknown)): Promise<void> {
   run++;
   try {

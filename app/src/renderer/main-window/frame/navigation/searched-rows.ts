@@ -1,4 +1,4 @@
-// A search field joined with the rows that it finds, for the menu and the palette.
+// A search field joined with the rows that it finds, for the "···" menu and the command palette.
 import { el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';

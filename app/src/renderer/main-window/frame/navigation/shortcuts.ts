@@ -26,7 +26,7 @@ export interface Shortcut {
   keys: string;
   also?: string;
   label: WordKey;
-  /** What the shortcut does. Without `choice`, the composer, the conversation or `shell/` handles the keys. */
+  /** What the shortcut does. Without `choice`, the composer, the conversation or the main process handles the keys. */
   choice?: DestinationId | (() => unknown);
   everywhere?: true;
 }

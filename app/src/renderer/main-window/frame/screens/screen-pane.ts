@@ -93,9 +93,10 @@ export function startScreenPane() {
   });
   // ends the former business's screens without a question: the owner was already asked about their unsaved work
   onPlace('business', () => void webScreens.useIfRequested((it) => it.endSleepingScreens()));
-  // while the page is idle, loads the code shared by all web screens, which is larger than the code of any one screen
+  // while the page is idle, loads the code shared by all screens in `web-screens/`, which is larger than that of any
+  // one screen
   loadAtIdle(webScreens, { isLong: true });
-  // loads the shared code earlier if the pointer moves to a link of a web screen before the page was idle
+  // loads the shared code earlier if the pointer moves to a link to one of these screens before the page was idle
   for (const { button: way, paths } of Object.values(SCREENS)) {
     const load = () => void Promise.allSettled([webScreens.use(() => {})]);
     if (paths) document.getElementById(way)?.addEventListener('pointerenter', load, { once: true });
@@ -109,8 +110,8 @@ export function startScreenPane() {
 }
 
 /**
- * Opens a screen, if it is available. Resolves once it is built or its failure is shown. A web screen takes a path as
- * its argument: `openEmbed('phone', '/voice-agents?numbers=1')`.
+ * Opens a screen, if it is available. Resolves once it is built or its failure is shown. A screen in `web-screens/`
+ * takes a path of the platform's website as its argument: `openEmbed('phone', '/voice-agents?numbers=1')`.
  */
 export async function openEmbed(name: ScreenName, argument?: unknown): Promise<void> {
   if (!loaders.has(name)) return;
@@ -122,7 +123,7 @@ export async function openEmbed(name: ScreenName, argument?: unknown): Promise<v
   await shown;
 }
 
-/** Opens a link to the platform's website in one of our screens, else in a signed-in window. */
+/** Opens a link to the platform's website in one of our screens, else in a window that is signed in there. */
 async function openPath(path: string): Promise<void> {
   const offered = screenNames.filter(screens.has);
   const way = wayOf(

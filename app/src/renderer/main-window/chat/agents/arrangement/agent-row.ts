@@ -28,7 +28,10 @@ export interface RowWiring {
 
 type RowFacts = ReturnType<typeof factsOf>;
 
-/** The row of one agent. Agents dropped on it move to `list`; an empty `list` means that it takes no drops. */
+/**
+ * The row of one agent. Agents dropped on it move to `list`: a section, the pinned agents, or those without a section.
+ * If `list` is empty, the row takes no drops.
+ */
 export function agentRow({ row: summary, depth }: PlacedAgent, list: string, wiring: RowWiring): HTMLElement {
   const facts = factsOf(summary, wiring);
   const row = keptRow(`agent ${summary.agent.id}`, facts, () => buildRow(facts, wiring.onOpen));

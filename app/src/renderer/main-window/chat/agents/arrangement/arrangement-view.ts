@@ -1,4 +1,4 @@
-// The agents below the manager: in the owner's arrangement, or as search results.
+// The sidebar's rows of all agents except the manager: in the owner's arrangement, or as search results.
 import type { AgentSummary } from '../../../../../shared/records/basics.ts';
 import { sideFold } from '../../../ground/layout/index.ts';
 import { searchable } from '../../../../words/searchable.ts';
@@ -13,7 +13,7 @@ export interface ListWiring extends RowWiring {
   below(agentId: string): HTMLElement[];
 }
 
-/** The rows of the agents below the manager. `query` is the search text, trimmed and passed through `searchable`. */
+/** The rows of all agents except the manager. `query` is the search text, trimmed and passed through `searchable`. */
 export function arrangedRows(agents: AgentSummary[], query: string, wiring: ListWiring): HTMLElement[] {
   const layout = sideLayout();
   const draw = (placed: PlacedAgent, list: string) => {

@@ -130,7 +130,10 @@ function dateBucket(row: AgentSummary, now: Date) {
   return days < 7 ? 'side_dt_week' : 'side_dt_older';
 }
 
-/** Moves the agent into `list`, right before the target. From then on the list is sorted manually. */
+/**
+ * Moves the agent right before the target agent in `list`: a section, the pinned agents, or those without a section.
+ * From then on the list is sorted manually.
+ */
 export function dropBefore(
   layout: SidebarLayout,
   roster: AgentSummary[],

@@ -95,7 +95,8 @@ async function upload(own: BusinessCalls, agentId: string, attachment: Attachmen
       bytes,
       options,
     );
-    // without a text the file would look attached but never be sent
+    // the message contains only the platform's text about the file: without one, the file would seem attached but not
+    // be sent
     if (!text) return fail(attachment, () => t('attach_no_text'));
     change(attachment, {
       status: 'ready',

@@ -75,7 +75,7 @@ function takeDroppedFiles() {
     count(entered + 1);
   });
   onFileDrag('dragleave', () => count(entered - 1));
-  // `shell/` refuses files that no view accepts, because the browser would open them in place of this page
+  // `page-guard.js` refuses files that no view accepts, because the browser would open them in place of this page
   onFileDrag('dragover', (event) => takesFilesAt(event.target) && event.preventDefault());
   onFileDrag('drop', (event) => {
     count(0);

@@ -95,7 +95,7 @@ function writer(here: () => boolean) {
 
   return async function write(sound: Blob): Promise<void> {
     holdWork(work);
-    // shows the progress in the activity line only without a run: during a run the line belongs to the agent
+    // shows the progress in the line under the conversation, unless that line is saying what the agent does
     if (here() && !state.run.busy) setActivity(() => t('transcribing'));
     try {
       const bytes = await sound.arrayBuffer();

@@ -21,7 +21,7 @@ interface Command {
   on?: boolean;
 }
 
-/** Names and icons of the skills. Choosing one writes the beginning of a request for the owner to finish. */
+/** What agents can do for the business: names and icons. Choosing one begins a request, which the owner finishes. */
 const BUSINESS = [
   ['email', 'mail'],
   ['whatsapp', 'message'],

@@ -76,7 +76,7 @@ export function nameWaiting(place: DraftPlace, index: number): (WaitingMessage &
   return write(place, queue.with(index, named)) ? named : undefined;
 }
 
-/** Removes a message that has arrived, even if its conversation has got another key. */
+/** Removes a message that has arrived, even if the platform has given its conversation an id meanwhile. */
 export function dropWaiting(id: string) {
   for (const place of queuePlaces()) {
     const index = readQueue(place).findIndex((one) => one.id === id);
@@ -100,7 +100,7 @@ export function holdMessages(place: DraftPlace, why: (message: WaitingMessage) =
     );
 }
 
-/** Moves the queue of a conversation that has got another key. */
+/** Moves the queue of a conversation whose key has changed, because the platform has given it an id. */
 export function moveQueue(before: DraftPlace, after: DraftPlace) {
   const moving = readQueue(before);
   if (moving.length && write(after, [...readQueue(after), ...moving])) write(before, []);

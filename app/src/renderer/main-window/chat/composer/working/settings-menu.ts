@@ -72,7 +72,8 @@ const modeDetails = {
 const modeRows = (): PopItem[] =>
   WORKING_MODES.map((mode) => ({
     group: 'composer_group_mode',
-    // says how long a bypass would last, but not while one is active, which may have been started for another duration
+    // says for how long agents would act without asking ("bypass"), but not while they already do: that may have been
+    // set for another duration
     label: () =>
       joined(
         workingModeName(mode),

@@ -27,7 +27,7 @@ export function startUsageMeter(load: typeof loadIntoChat) {
   loadIntoChat = load;
   onPlace('entered', () => {
     clearTimeout(afterTurn);
-    // waits for a microtask, because entering the conversation first clears the activity line
+    // waits for a microtask, because entering the conversation first clears the line under it
     queueMicrotask(() => isUnderWay(continuing()) && setActivity(() => t('composer_meter_continuing')));
     void refreshUsage();
   });
