@@ -129,7 +129,7 @@ export function roomFrame(room: Room): HTMLElement {
     paint();
   }
 
-  /** The latest list of results, reused while the cards and the workspace are the same. */
+  /** The latest list of results, reused while the conversation's cards, plan and tasks (`workspace`) are the same. */
   let listed: { cards: unknown; workspace: unknown; results: ReturnType<typeof listResults> } | undefined;
   function resultsOf(of: Open | undefined) {
     if (!of) return [];

@@ -172,11 +172,11 @@ export function shellForView(
   return { shell, leave };
 }
 
-/** The actions of one view. If a change fails after the owner has left the view, the window tells the owner. */
+/** The actions of one view. If a change fails after the owner has left the view, a toast with its name says so. */
 function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords) {
   const api = contractsApi(ctx);
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
-  /** Says that a file wasn't saved, even after the view was left: the window only reports failed changes. */
+  /** Says that a file wasn't saved, also after the view was left: by itself, only a failed change is reported then. */
   const notSaved = (failure: unknown) =>
     ctx.alive ? fail(failure) : reportLateFailure(title(), why(failure), failure);
 

@@ -8,7 +8,7 @@ export const words = wordTable(english, (language) => import(`./words/${language
 type Key = Parameters<typeof words.t>[0];
 
 type TextOf<Of> = Of extends `c:${infer Text}` ? Text : never;
-/** Texts that the window's tables have already, with their keys there. This screen's tables don't repeat them. */
+/** Texts that the main window has in its own words (`WordKey`), with their keys there. `words/` doesn't repeat them. */
 export const ofWindow = {
   Archive: 'archive',
   Back: 'back',

@@ -213,7 +213,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   thread.setMode('loading');
   thread.paint();
   root.append(screen); // added last, so that the browser lays it out only once
-  // a graphics context takes long to create, so the screen shows first
+  // the animated light needs a WebGL context, which takes long to create, so the screen shows first
   const whenStanding = requestIdleCallback(() => (light = openLight()), { timeout: 500 });
 
   stage.onclick = ({ target }) => {

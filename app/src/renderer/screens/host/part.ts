@@ -5,7 +5,7 @@ import { screenDialogs } from './screen-dialogs.ts';
 
 /**
  * A context for a view that may close before its screen: call `leave` then. If a change fails after that, the owner is
- * told so with the view's name and the reason from `place`.
+ * told so in the words of `place`, which has the view's name and words the reason.
  */
 export function partOf(
   screen: ScreenContext,

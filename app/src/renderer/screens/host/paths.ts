@@ -1,7 +1,7 @@
 // Where a path of the platform's website leads: to one of our screens, else to the platform's own page.
 import type { ScreenName } from '../names.ts';
 
-/** The website's paths that a screen can show itself, one for each of its places. */
+/** The paths of the platform's website whose content a screen shows itself, one for each view of the screen. */
 export interface ScreenPaths {
   /** The path that the screen shows at first, unless a link leads to another one. */
   home: string;

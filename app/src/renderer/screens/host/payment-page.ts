@@ -1,5 +1,5 @@
-// Opens a payment page in the owner's browser. Opening may take a while: an owner who leaves, comes back and chooses
-// something else would get two pages, and might pay both.
+// Opens payment pages in the owner's browser, one at a time for each kind of purchase. Opening may take a while: an
+// owner who left, came back and chose something else could otherwise get two pages, and pay both.
 import { reportLateFailure } from '../../controls/late-failures.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';

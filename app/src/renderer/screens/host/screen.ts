@@ -7,7 +7,7 @@ import type { ScreenName } from '../names.ts';
 import type { ScreenPaths } from './paths.ts';
 
 export interface MountedScreen {
-  /** Runs after the signal was aborted, before the nodes are removed. For what the signal doesn't end. */
+  /** Ends what the signal of the screen's context doesn't end. Runs after that signal, before the nodes are removed. */
   destroy?(): void;
   /** Loads the screen's data again. A screen without `refresh` is built anew when the owner presses "Refresh". */
   refresh?(): unknown;

@@ -8,7 +8,7 @@ type Listener = (event: ScreenStreamEvent) => void;
 
 let streamListeners: Map<string, Listener> | undefined;
 
-/** The bridge's subscription can't be ended, so the page has a single subscription for all streams. */
+/** A subscription with `qv2.screen.onStream` can't be ended, so the page has a single one for all streams. */
 function openStreams() {
   if (streamListeners) return streamListeners;
   const listeners = (streamListeners = new Map<string, Listener>());

@@ -78,7 +78,7 @@ export async function findRecording(ctx: ScreenContext): Promise<void> {
   if (!pieces.length) return keepRecording(ctx);
   const { title, type, notebook, ms } = facts;
   const sound = { type, pieces: pieces.map((bytes) => new Blob([bytes], { type })) };
-  // if a notebook was chosen, an upload may have arrived before the window closed
+  // every upload has a notebook: if there is one here, an upload may have arrived before the window closed
   const wasTried = !!notebook;
   keepRecording(ctx, {
     sound,

@@ -88,8 +88,8 @@ export function outsideRoutes({ api, get }: BrainCalls) {
       return { files, next: asText(asRecord(answer).nextPageToken) };
     },
     /**
-     * Returns the import's id. Empty if the platform's answer has no id, or if the answer was lost, but `arrived` has
-     * found new sources.
+     * Returns the import's id; empty if the platform's answer has none. If the answer is lost, `arrived` looks for new
+     * sources. If there are any, the import has begun, but its id is unknown, and so empty, too.
      */
     importFiles(notebook_id: string, file_ids: string[], arrived: () => Promise<unknown>): Promise<string> {
       const path = '/api/connections/google-drive/import';

@@ -1,4 +1,4 @@
-// Who may read the notebooks, what questions cost, and the masking of passages.
+// Who may read the notebooks, what questions cost, and the masking of sensitive passages in sources.
 import { route } from '../../../../shared/platform-path.ts';
 import { roleLabel } from '../../../words/role-label.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';

@@ -1,4 +1,4 @@
-// The bots that join the owner's calls. Only `sendBot` sends the id of the owner's brain.
+// The bots that join the owner's online meetings. Of the requests here, only `sendBot` names the owner's brain.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';

@@ -105,7 +105,7 @@ export function composer(room: Room, { actions, product, offerUndo, onSend }: Ar
     isStopping = false;
     paint();
     if (outcome === 'failed') {
-      // if the owner has left the screen, the window reports the failure, with the name of the screen
+      // if the owner has left the screen, `reportLateFailure` shows a toast with the name of the screen
       if (ctx.alive) toast(t('w:agentProgress.stopFailed'), 'error');
     } else toast(t(outcome === 'partly' ? 'w:agentProgress.stoppedPartly' : 'w:agentProgress.stopped'), 'ok');
   }

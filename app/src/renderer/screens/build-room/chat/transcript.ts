@@ -21,7 +21,7 @@ import { messageRow, type Said } from './message-row.ts';
 const SETTLED = ['completed', 'approved', 'rejected', 'cancelled'];
 const TROUBLED = ['failed', 'error', 'blocked', 'completed_with_errors', 'attention'];
 
-/** Whether a card is shown in the conversation, rather than only counted as finished. */
+/** Whether a card is shown in the conversation. The others are only counted, on the button for finished work. */
 const isLive = (card: WorkCard) => {
   const status = card.status.toLowerCase();
   return (

@@ -141,7 +141,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     });
   }
 
-  // at a quit or a sign-out the window closes without a call of `leave`
+  // at a quit or a sign-out, `leave` isn't called, so this puts unsent messages back into the message box
   life.listen(window, 'pagehide', () => sending.giveBack());
   life.every(TEAM_READ_MS, () => isTeamAtWork(state.workspace) && state.id && read());
   room.drafts.keepLast(id);

@@ -20,7 +20,7 @@ export interface ConversationState {
   id: string;
   messages: Message[];
   cards: WorkCard[];
-  /** The replies being written, by stream id. */
+  /** The replies being written, by `Reply.id`. */
   replies: Map<string, Reply>;
   workspace?: Workspace;
   isLoading: boolean;

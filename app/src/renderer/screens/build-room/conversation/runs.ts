@@ -1,4 +1,5 @@
-// Follows each run of a conversation until it ends, needs the owner, or lets the owner write again.
+// Follows each run of a conversation until it ends, needs the owner, or only waits for other agents, so that the owner
+// can write again.
 import { errorText, readFailure } from '../../host/index.ts';
 import type { Stream } from '../../kits/making/index.ts';
 import {

@@ -1,4 +1,4 @@
-// The plan of a conversation, and the tasks that its agent has given to others.
+// The plan of a conversation, and the tasks that its agent has given to other agents.
 import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import { text, type Fields } from '../model/fields.ts';
 
@@ -6,7 +6,7 @@ export interface Workspace {
   plan?: { title: string; done: number; total: number; steps: { title: string; status: string }[] };
   assignments: Assignment[];
   artifacts: { url: string; title: string }[];
-  /** Parts of the work that the platform can't reach at the moment. */
+  /** The parts of the other agents' work that the platform couldn't read. */
   unavailable: unknown[];
   /** The platform's whole answer. The report that the owner can save takes its plan and tasks from here. */
   raw: Fields;

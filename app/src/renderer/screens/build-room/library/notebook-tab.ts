@@ -16,7 +16,7 @@ export function notebookTab({ room, conversation, say, askBeforeLeaving, useText
   const folder = conversations.get(id)?.folder ?? '';
   const copy = openCopy(ctx.host.copyOf('notebook', id), {
     project: folder,
-    /** The project whose brief the box holds. */
+    /** The project whose stored brief was read into `brief`. The owner may have typed another name into `project`. */
     loaded: folder,
     brief: briefs.get(folder) ?? '',
     notes: notebooks.get(id)?.notes ?? '',

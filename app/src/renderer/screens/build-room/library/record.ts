@@ -1,5 +1,6 @@
-// The owner's library for the build room, which exists only on this computer. Names that the owner chooses are keys of
-// a `Map`, not of an object, so that a project may be called "constructor".
+// The library: what the owner has filed, saved and noted about conversations and results of the build room. It exists
+// only on this computer. Names that the owner chooses are keys of a `Map`, not of an object, so that a project may be
+// called "constructor".
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
 
 export interface Filing {
@@ -39,7 +40,7 @@ export interface Review {
   collection: string;
   favorite: boolean;
   status: ReviewStatus;
-  /** The build that the review is about. */
+  /** If the result is an app: the id of the app's build that the review is about. Otherwise empty. */
   revision: string;
   notes: string;
   updatedAt: string;
@@ -132,7 +133,7 @@ export const hasRoomFor = (reviews: Library['reviews'], key: string) =>
 export const libraryText = (library: Library) =>
   JSON.stringify(library, (_, value: unknown) => (value instanceof Map ? Object.fromEntries(value) : value));
 
-/** Whether the review is about an earlier build. */
+/** Whether the review is about an earlier build of the app than `current`. */
 export const isOutdated = ({ revision }: Review, current: string) => !!current && current !== revision;
 
 export const reviewState = (review: Review, current: string): ReviewStatus =>

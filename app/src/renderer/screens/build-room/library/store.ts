@@ -1,4 +1,5 @@
-// The only code that writes the owner's library. Each write starts from what is stored, and tells whether it worked.
+// The only code that writes the library: the owner's folders, saved requests, notes and reviews, see `record.ts`. Each
+// write starts from what is stored, and tells whether it worked.
 import { parsed } from '../../../../shared/json-text.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { storeWithRoomMade } from '../../../shared/stored-choices.ts';

@@ -1,7 +1,7 @@
 // The results of the builder's work, and which links may lead to them.
 import { text, type Fields } from './fields.ts';
 
-/** A safe link, or the platform's record without its unsafe links. */
+/** A result: a safe link to it, or the platform's record of it without the unsafe links. */
 export type Artifact = string | Fields;
 
 const LINKS = ['url', 'asset_url', 'output_url', 'preview_url'];

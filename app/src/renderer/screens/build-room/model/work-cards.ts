@@ -173,7 +173,7 @@ export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
   );
 }
 
-/** Whether the card only tells how the agent's answer to the owner progresses. The chat shows that in another way. */
+/** Whether the card only tells how the agent's answer progresses. The chat shows that as a line, see `turnPhrase`. */
 export const isTurn = (card: WorkCard) =>
   card.kind === 'run' &&
   !card.approvalId &&

@@ -5,7 +5,7 @@ import type { Review } from '../library/record.ts';
 
 interface UnsavedReview {
   review: Review;
-  /** The build under review. */
+  /** If the result is an app: the id of the app's build under review. Otherwise empty. */
   revision: string;
   /** The text of a cue (a timed comment) that wasn't added yet. */
   cueText: string;

@@ -1,4 +1,5 @@
-// Filters the tracked contracts by their dates, and sorts them by the earliest date that fits the filter.
+// Filters by date the contracts whose term and obligations the team tracks, and sorts them by the earliest date that
+// fits the filter.
 import type { Milestone, Tracked } from '../routes.ts';
 
 export type DateFilter = 'all' | 'due' | 'upcoming';

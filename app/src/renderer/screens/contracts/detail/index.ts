@@ -21,8 +21,9 @@ export function detailView(screen: Shell): View {
   const { state } = screen;
   const shown = () => state.detail!;
   const name = joined(shown().spec.title, ...knownNames(shown()));
-  // a shell for each opening of the contract: if the owner sends a reminder, leaves before the platform has answered,
-  // comes back and presses again, the new shell gets the answer to the first request, and no second reminder is sent
+  // each opening of the contract makes its requests through a shell of its own: if the owner sends a reminder, leaves
+  // before the platform has answered, comes back and presses again, the new shell gets the answer to the first request,
+  // and no second reminder is sent
   const { shell, leave } = shellForView(screen, () => name);
 
   const heading = livePart(

@@ -1,4 +1,5 @@
-// Saves and sends an edited contract: one write at a time, and only what was sent counts as saved.
+// Saves an edited contract and sends it to its signers: one write at a time. What is edited during a write counts as
+// unsaved.
 import { problem } from '../errors.ts';
 import { withoutPeople } from '../records.ts';
 import type { Shell } from '../shell.ts';

@@ -95,7 +95,8 @@ export function clausesView(shell: Shell): View {
           if (!own.isConnected || !isTypedOn) return;
           const { id, revision, title: name, category: kind, content: text } = sent;
           const saved = state.answer?.find((one) => one.id === id && one.revision > revision);
-          // the owner has typed during the save: the form stays open, and its next save follows the revision just saved
+          // The owner has typed during the save. If the latest revision is the one just saved, the form stays open, and
+          // its next save builds on that revision.
           if (saved && isAsSent(saved, { title: name, category: kind, content: text }))
             clause.revision = saved.revision;
           else fill(form);

@@ -1,4 +1,4 @@
-// Actions on many contracts at once: reminding, archiving, and downloading their evidence.
+// Actions on many contracts at once: reminding, archiving, and downloading the evidence that they were signed.
 import { badge } from '../../host/index.ts';
 import { button, fill, h, livePart, select } from '../../kits/making/index.ts';
 import { errorWords } from '../errors.ts';

@@ -51,7 +51,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
   const entries = () => csvEntries(template(), targets(), work.sheet!, work.mapping);
   const canMake = () => shell.canEdit() && !template().archived;
 
-  /** Begins with another file, which needs a request key of its own. */
+  /** Begins with another file. Its new request key tells the platform that this isn't the earlier request, repeated. */
   function begin(next?: Sheet) {
     work.sheet = next;
     work.mapping = next ? firstMapping(targets(), next) : {};

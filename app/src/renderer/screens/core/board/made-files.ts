@@ -11,7 +11,7 @@ interface Found {
   still: string;
 }
 
-/** `files` come newest first. `before` has the results and the picture that were found earlier for the same card. */
+/** `files` come newest first. `before` is what was found earlier for the same card. */
 export function resultsAmong(files: MadeFile[], before: Found, site: SiteAddresses): Found {
   const outdated = new Set<string>();
   const titles = new Set<string>();

@@ -49,7 +49,7 @@ vec3 ring(vec2 p, float radius, float flatness, float tilt, float speed, vec3 co
   vec2 q = turned(-tilt) * p;
   vec2 e = vec2(q.x, q.y / flatness);
   float r = max(length(e), 0.001);
-  // the slope keeps the line equally wide all around
+  // the distance to the ring: dividing by the slope of r makes the ring's line equally wide all around
   float d = abs(r - radius) / max(length(vec2(q.x, q.y / (flatness * flatness))) / r, 0.001);
   float h = fract((atan(e.y, e.x) + speed * clock) / 6.2831853);
   float trail = pow(h, 5.0) * (1.0 - smoothstep(0.985, 1.0, h));

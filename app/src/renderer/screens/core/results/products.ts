@@ -15,7 +15,7 @@ export interface Product {
   type: ProductType;
   /** The text, if the result is a written answer. */
   text?: string;
-  /** The pictures of a reel. */
+  /** The pictures of a reel, which is several pictures shown as one result. */
   reel?: string[];
   /** The business system (its page, posts and phone agent), if the result is part of such a system's record. */
   system?: BusinessSystem;

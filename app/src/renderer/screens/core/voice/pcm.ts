@@ -19,7 +19,7 @@ export function b64ToPcm(text: string): Float32Array<ArrayBuffer> {
   return Float32Array.from({ length: bytes.length >> 1 }, (_, at) => view.getInt16(at * 2, true) / 32768);
 }
 
-/** Converts blocks from the device's rate to 24 kHz. The remainder of a step carries over to the next block. */
+/** Converts sound from the device's rate to 24 kHz, in blocks. The next sample's place carries over between blocks. */
 export function resampler(deviceRate: number) {
   const step = deviceRate / RATE;
   let position = 0;

@@ -1,4 +1,5 @@
-// The choice of an image's placement and mood, for the brief and for the bulk run.
+// The choice of an image's placement (where it will be published, such as in Facebook ads) and mood, for the brief and
+// for the bulk run.
 import { button, field, fill, h, textarea } from '../../kits/making/index.ts';
 import type { Studio } from '../studio.ts';
 import { TARGETS, targetOf, VIBES } from '../tables.ts';
