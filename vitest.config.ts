@@ -7,8 +7,8 @@ const maxWorkers = testWorkers();
 const patience = process.env.QV_SHAKEN ? 3 : 1;
 
 /**
- * The walks take minutes each, so they begin first. If they began last, one worker would run them while the others
- * wait.
+ * The tests that go through all views of a screen take minutes each, so they begin first. If they began last, one
+ * worker would run them while the others wait.
  */
 class WalksFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {

@@ -1,5 +1,6 @@
-// Builds the parts of a capture that run outside the main process: the barrier in the window's page, the crawler, and
-// the functions that the crawler runs in the captured pages.
+// A capture saves the screens of another web application. Builds its parts that run outside the main process: the check
+// of requests in the window's page (`barrier.ts`), the crawler, and the functions that the crawler runs in the captured
+// pages.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build as bundle } from 'esbuild';

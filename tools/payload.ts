@@ -1,4 +1,5 @@
-// A payload is the app's own code, pages and words in one folder. An installation is a payload that has the loader too.
+// A payload is the app's own code, pages and words in one folder. An installation is a payload that also has the
+// loader, which chooses at each start whether the installed version or an update runs.
 import { execFileSync } from 'node:child_process';
 import {
   cpSync,

@@ -1,4 +1,5 @@
-// A release is a payload's archive, a manifest with the archive's digest, and a signature of the manifest.
+// A release is an archive of the app's code, pages and words (the payload), a manifest with the archive's digest, and a
+// signature of the manifest.
 import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';

@@ -1,4 +1,4 @@
-// The texts that web screens say in English, as `say('…')` in their code.
+// The English texts in the code of web screens (business screens written in React): `say('…')`.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import ts from 'typescript';

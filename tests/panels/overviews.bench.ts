@@ -42,7 +42,8 @@ async function framesUntilPainted(app: PracticeApp) {
   const watch = await app.page.evaluateHandle(() => ({
     took: new Promise<number>((resolve, reject) => {
       setTimeout(reject, 20_000, new Error('The overview’s answer was not seen'));
-      // the bridge can't be wrapped, so this notices the answer when the page parses it
+      // the functions by which the page calls the main process can't be wrapped, so this notices the answer when the
+      // page parses it
       const { parse } = JSON;
       JSON.parse = (text, reviver) => {
         if (String(text).includes('"roster":')) {

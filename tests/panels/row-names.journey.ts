@@ -1,4 +1,5 @@
-// Checks that buttons outside the screens have names that tell them apart. `walk.journey.ts` checks the screens.
+// Checks that screen readers can tell the buttons of the panels apart by their names. `walk.journey.ts` checks this for
+// the business screens.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { namesakes } from '../support/namesakes.ts';

@@ -34,7 +34,8 @@ test.each([
     await openPanel(app, 'btn-tasks');
     await chooseTab(app, 'Upcoming');
     const lateAnswers = [];
-    // a title of its own, since all practice businesses have screens with the same titles
+    // gives Maya's business a screen with a unique title, since the screens of all practice businesses have the same
+    // titles
     const ownScreens = { body: { screens: [{ id: 'ovens', title: 'Maya’s ovens' }] } };
     app.platform.answer('GET /api/agent-screens', { ...ownScreens, times: 1 });
     for (const [panel, route, row] of panels) {

@@ -12,7 +12,10 @@ const decisions = 'POST /api/agents/approvals/{id}/{decision}';
 const grants = 'POST /api/agents/{agent}/action-requests/{id}/grant';
 const dismissals = 'POST /api/agents/{agent}/action-requests/{id}/dismiss';
 
-/** Opens the list with ready-made items, in an app that reads them again all the time. */
+/**
+ * Opens the list with the practice platform's sample approvals, requests and questions. The app rereads them all the
+ * time.
+ */
 async function openBusyList() {
   const platform = await startPracticePlatform();
   onTestFinished(() => platform.stop());

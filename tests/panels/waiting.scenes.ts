@@ -3,7 +3,10 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { openFullList, openList } from '../support/waiting.ts';
 
-/** One access request for each state: at rest, waiting for the browser, connected, shared, failed, and old. */
+/**
+ * One access request for each state: at rest, waiting for the browser, connected, shared and failed. Also shows the old
+ * requests, which the list hides at first.
+ */
 async function accessCards(app: PracticeApp) {
   const { page, platform } = app;
   platform.addReadyWaiting();

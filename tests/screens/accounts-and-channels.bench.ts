@@ -1,5 +1,5 @@
-// How fast it is to mark a cell of a large grid and to type into searches of long lists, and how many requests a change
-// of access makes.
+// How fast it is to change a permission in a large grid of agents and capabilities and to type into searches of long
+// lists, and how many requests a change of access makes.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick, framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';

@@ -2,7 +2,7 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';
 
-/** A picture of a sheet that opens over a tab. `open` is the selector of the button that opens it. */
+/** A picture of a dialog that opens over a tab. `open` is the selector of the button that opens it. */
 function sheetScene(
   name: string,
   tab: string,

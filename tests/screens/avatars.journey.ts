@@ -326,8 +326,8 @@ test(
       ...{ greeting: 'Half a greeting', knowledge: 'Closed today' },
       website_theme: { accent: 'rye', corners: 12 },
     });
-    // typed before the change elsewhere: after the last refusal, the app reads the avatars again and would show the
-    // newer greeting
+    // typed before the change elsewhere: the save above was refused at first, so the app reads the avatars again, and a
+    // field without unsaved text would then show the newer greeting
     await greeting.fill('Mine');
     avatars.saveElsewhere('Maya', { greeting: 'From the website' });
     await save(app);

@@ -73,7 +73,8 @@ async function quietPolls({ page, platform }: PracticeApp): Promise<Figure[]> {
 }
 
 /**
- * Times an upload, and for comparison hashing the same file and sending its pieces over the bridge without the screen.
+ * Times an upload, and for comparison hashing the same file and sending its pieces to the main process without the
+ * screen.
  */
 async function largeUpload({ page, platform }: PracticeApp): Promise<Figure> {
   await page.evaluate(

@@ -1,4 +1,4 @@
-// How fast typing is in a campaign with 1,000 lists, and in one with 24 messages.
+// How fast typing is in a campaign that can go to 1,000 contact lists, and in one with 24 messages.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp } from '../support/practice-app.ts';

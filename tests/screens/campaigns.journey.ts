@@ -19,7 +19,7 @@ const goTo = (app: Journey, step: string) =>
   app.page.locator('.cmp-steps').getByRole('button', { name: step }).click();
 const rowOf = (app: Journey, text: string) => app.page.locator(`${host} tbody tr:visible`, { hasText: text });
 
-/** Begins a WhatsApp campaign from both numbers, with a message that both accounts may send. */
+/** Begins a campaign from both of the owner's WhatsApp numbers, with a message that is approved for both. */
 async function beginOnWhatsApp(app: Journey, name: string) {
   const box = await openCampaigns(app);
   await press(app, 'New campaign');

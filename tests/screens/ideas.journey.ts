@@ -38,7 +38,7 @@ test('ideas scroll on past the first page, are filtered, and ten are generated',
   await press(app, 'Food');
   await cards(app).toBe(70); // the ideas that were generated before stay
 
-  // ideas that arrive after the owner has left the screen are there later, and the box stays empty
+  // ideas that arrive after the owner has left the screen are there later, and the field for the direction stays empty
   const letIdeasCome = holdNext(app, 'POST /api/ideas/generate-by-direction');
   await direction.fill('bakers');
   await direction.press('Enter');

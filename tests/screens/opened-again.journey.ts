@@ -1,4 +1,4 @@
-// Opening a view ten times leaves no more in the page than opening it twice.
+// Opening a view ten times leaves no more elements and listeners in the page than opening it twice.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import type { PracticeApp } from '../support/practice-app.ts';

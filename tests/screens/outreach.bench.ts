@@ -1,4 +1,5 @@
-// How fast the audience screen is with 2,500 lists, and what a poll without news costs in a long conversation.
+// How fast the audience screen is with 2,500 contact lists, and what a regular request without news costs in a long
+// conversation.
 import type { Figure } from '../support/figure.ts';
 import { median } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';

@@ -122,7 +122,7 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
 
   receiver.stop();
   await customerCalls(app, { name: 'Tom Hill', phone: '+972525550134' });
-  // when a delivery is added to the list, choices that weren't saved stay
+  // when a webhook delivery is added to the list, choices in the webhook's form that weren't saved stay
   await box.getByLabel('Name', { exact: true }).check();
   const failed = box.locator('.voice-events > li', { hasText: 'Failed' });
   await expect

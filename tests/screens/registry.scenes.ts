@@ -1,4 +1,5 @@
-// Four pictures of every screen in the registry. Views deeper in a screen have their own scenes.
+// Four pictures of every business screen: full, empty, waiting and failed. Views deeper in a screen have their own
+// scenes.
 import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
 import type { PlayedAnswer } from '../../practice-platform/index.ts';
 import type { PracticeApp } from '../support/practice-app.ts';

@@ -1,4 +1,4 @@
-// How soon each screen of the registry appears while the platform doesn't answer.
+// How soon each business screen appears while the platform doesn't answer.
 import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
 import { median, type Figure } from '../support/figure.ts';
 import { speak } from '../support/frame.ts';

@@ -1,4 +1,4 @@
-// How fast the hub's calendar is with 600 posts on 8 networks.
+// How fast the social hub's calendar is with 600 posts on 8 networks.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick } from '../support/frames.ts';

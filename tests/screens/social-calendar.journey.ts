@@ -8,7 +8,7 @@ import { takeClock } from '../support/sidebar.ts';
 
 const SLOW = { timeout: 40_000 };
 
-/** The computer's time zone is Jerusalem and the hub's is New York, so that mixing them up shows. */
+/** The computer's time zone is Jerusalem and the social hub's is New York, so that mixing them up shows. */
 async function openCalendar(language?: 'he') {
   const app = await sharedApp({ env: { TZ: 'Asia/Jerusalem' } });
   await app.qv2.screen.api('PATCH', '/api/content/settings', { timezone: 'America/New_York' });
@@ -375,7 +375,7 @@ test('a new time zone applies to the calendar at once, and WhatsApp updates star
   await page.keyboard.press('Escape');
   await leaveScreen(app);
   await openScreen(app, 'social', { view: 'gantt' });
-  // the zone that the owner has chosen, which also happens to be that of a new hub
+  // the time zone that the owner has chosen for the social hub, which also happens to be that of a new hub
   await app.text('.gantt-facts').toContain('UTC');
 });
 

@@ -1,4 +1,5 @@
-// How fast the media studios are with much work: typing beside many concepts, a large run, and a long gallery.
+// How fast the media studios are with much work: typing beside many concepts, making 100 images at once, and a long
+// gallery.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
 import { median, type Figure } from '../support/figure.ts';

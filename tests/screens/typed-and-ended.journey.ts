@@ -26,7 +26,8 @@ test.each(screens)('what was begun in %s is there after Quit and after a kill', 
     open: (app) => openScreen(app, name),
     async leave(app) {
       const turn = turns++ % 4;
-      // a web screen that is left keeps its open dialog, which would cover the views to test, so the app ends instead
+      // a web screen (one written in React) keeps its open dialog when the owner leaves it. The dialog would cover the
+      // views to test, so the app ends instead
       if (turn % 2 && !SCREENS[name].paths) return leaveScreen(app);
       if (turn) await app.quit();
       else {

@@ -1,4 +1,4 @@
-// Calling campaigns: their form, their lists, the consent that they need, and their calls.
+// Calling campaigns: their form, their lists of people to call, the consent that they need, and their calls.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -58,7 +58,7 @@ async function chooseFile(app: Journey, file: string) {
   await (await choosing).setFiles(file);
 }
 
-/** Puts one of the practice platform's lists into the owner's home. */
+/** Copies one of the practice platform's sample lists of people to call into the owner's home folder. */
 async function sampleList({ platform, computer }: Journey, name: string) {
   const file = join(computer.home, name);
   const given = await fetch(`${platform.address}/practice/call-lists/${name}`);

@@ -1,6 +1,6 @@
-// Every screen of the registry, at full width and beside the chat, in a language with long words and in a right-to-left
-// one. `QV_LANGUAGE=ru,ja` tests these instead, `QV_SCREENS=api_keys,ideas` only these screens, and
-// `QV_PICTURES=folder` saves pictures.
+// Every business screen, at full width and beside the chat, in a language with long words and in a right-to-left one.
+// `QV_LANGUAGE=ru,ja` tests these instead, `QV_SCREENS=api_keys,ideas` only these screens, and `QV_PICTURES=folder`
+// saves pictures.
 import { expect, test } from 'vitest';
 import type { Screen } from '../../app/src/renderer/screens/registry.ts';
 import { speak } from '../support/frame.ts';

@@ -1,4 +1,4 @@
-// Walks through every screen of the registry that has a `load`. `QV_SCREENS=api_keys,ideas` walks only through these.
+// Opens all tabs of every business screen and looks for faults. `QV_SCREENS=api_keys,ideas` tests only these screens.
 import { expect, test } from 'vitest';
 import type { Screen } from '../../app/src/renderer/screens/registry.ts';
 import { sharedApp } from '../support/journey.ts';

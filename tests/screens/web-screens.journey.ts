@@ -1,4 +1,5 @@
-// What all web screens share, in a test screen: `tests/support/web-test-screen.tsx`.
+// What all web screens (business screens written in React) share, in a test screen:
+// `tests/support/web-test-screen.tsx`.
 import { expect, test } from 'vitest';
 import { speak } from '../support/frame.ts';
 import { sharedApp } from '../support/journey.ts';

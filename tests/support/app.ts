@@ -39,7 +39,7 @@ export interface AppOptions {
   args?: string[];
   /** A copy of the build, to run in place of the usual one. */
   build?: string;
-  /** The loader of an installation, to run in place of a build. */
+  /** The script that starts an installed version of the app (its loader), to run in place of a build. */
   loader?: string;
   /** The app is headless unless this names a display. */
   env?: Record<string, string>;

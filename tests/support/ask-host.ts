@@ -1,4 +1,5 @@
-// Runs a script in the page that holds the main window's views. Playwright doesn't see that page.
+// Runs a script in the page that fills the main window and contains all its other pages (`shell/host-app/host.js`).
+// Playwright doesn't see that page.
 import type { ChildProcess } from 'node:child_process';
 import { inTime } from '../../app/src/foundation/in-time.ts';
 

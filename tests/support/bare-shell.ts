@@ -1,4 +1,5 @@
-// The real shell inside the test's own process, without the app on it.
+// The app's real shell (its access to windows and the rest of the desktop) in the test's own process, without the rest
+// of the app.
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { serveFiles } from '../../app/src/foundation/serve-files.ts';
@@ -8,7 +9,7 @@ import { openShell } from '../../app/src/shell/open-shell.ts';
 import { ownPartition, type WindowOptions } from '../../app/src/shell/types.ts';
 import { makePracticeComputer } from './practice-computer.ts';
 
-/** Opens the shell until the test ends. It is headless unless `env` names a display. */
+/** Opens the app's shell until the test ends. It is headless unless `env` names a display. */
 export async function openBareShell(env: Record<string, string> = {}) {
   const computer = makePracticeComputer();
   for (const [name, value] of Object.entries({ ...computer.env, ...env })) vi.stubEnv(name, value);

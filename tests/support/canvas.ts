@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { PracticeApp } from './practice-app.ts';
 
-/** The environment in which the test page replaces the live team's: `sharedApp({ env: withTestCanvas() })`. */
+/** Makes the app show the test page instead of the live team: `sharedApp({ env: withTestCanvas() })`. */
 export const withTestCanvas = () => ({
   DRIVEN_CANVAS_PAGE: join(process.cwd(), 'tests', 'support', 'agents-live.html'),
 });

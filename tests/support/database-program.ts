@@ -99,9 +99,10 @@ for request in link:
 export interface DatabaseProgram {
   pid: string;
   /**
-   * "look" reads a database's content without touching its files, "look at file" without its journals. "read"
-   * returns what the program sees; "write" runs `sql` before that. A table consists of two files, which "write table"
-   * rewrites. "die" ends the program in the middle of a change. "close" without a path closes all.
+   * "look" reads a copy of a database, "look at file" a copy without the journals that SQLite keeps beside it. "read"
+   * returns what the program sees; "write" runs `sql` before that. "open table" and "write table" are for a database of
+   * another kind than SQLite, which consists of a `.dat` and an `.idx` file. "die" ends the program in the middle of a
+   * change. "close" without a path closes all.
    */
   ask(act: Act, path?: string, sql?: string): Promise<Answer>;
 }

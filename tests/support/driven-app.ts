@@ -71,8 +71,8 @@ async function passOn(connection: Connection) {
   }
 
   /**
-   * Evaluates an expression in the page that holds the main window's views. The first call has to come while the app
-   * has just one window.
+   * Evaluates an expression in the page that fills the main window and contains all its other pages
+   * (`shell/host-app/host.js`). The first call has to come while the app has just one window.
    */
   async function runInHost(expression: string): Promise<object | undefined> {
     const { targetInfos } = await browser.send('Target.getTargets');

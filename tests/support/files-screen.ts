@@ -1,4 +1,5 @@
-// A test screen for what the host offers every screen: files, streams, markdown. Its argument is the text it draws.
+// A test screen for what every business screen can use from `screens/host/`: files, streams, markdown. Its argument is
+// the text it draws.
 import { h, takeFilesIn, type ScreenContext } from '../../app/src/renderer/screens/host/index.ts';
 import { csvFile } from '../../app/src/renderer/shared/csv.ts';
 import { md } from '../../app/src/renderer/shared/screen-markdown/md.ts';

@@ -124,7 +124,7 @@ export const ACTIONS: Record<string, (what: Doing) => void> = {
   },
 };
 
-/** Fills the folder with the files that each random case begins with. */
+/** Fills the folder with the files that each case of the random tests (`random-cases.ts`) begins with. */
 export function makeFirst(folder: string, text: string) {
   for (const rel of ['docs', 'docs/in', 'plans']) on.folder(join(folder, rel));
   // two of them have the same size and date, as price lists of one year may

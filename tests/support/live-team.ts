@@ -54,7 +54,7 @@ export async function openPalette(canvas: Page) {
   await canvas.keyboard.press('Control+k');
 }
 
-/** Gives an agent a command in the open palette, without the mouse. */
+/** Gives an agent a command in the live team's command palette, which has to be open. Uses only the keyboard. */
 export async function dispatch(canvas: Page, agent: string, command: string) {
   await canvas.locator('.pal[open] textarea').fill(agent);
   await canvas.keyboard.press('Enter');

@@ -1,6 +1,6 @@
 /**
- * Import this first, for tests in which no other programs use the owner's files: looking for them takes most of the
- * time. Files have no access lists and tags here either.
+ * Import this first, for tests in which no other programs use the owner's files: looking for such programs takes most
+ * of the time. Here, files also have no access lists (rights of single accounts) and no tags (extended attributes).
  */
 import { vi } from 'vitest';
 

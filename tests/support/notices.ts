@@ -1,4 +1,5 @@
-// Opens the launcher, and imitates control sessions and video work, for journeys, pictures and the bench.
+// Opens the launcher, and imitates agents that control a browser or the computer and agents that render videos, for
+// journeys, pictures and the bench.
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { ownPageAddress } from '../../app/src/shared/own-origin.ts';

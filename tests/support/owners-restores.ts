@@ -1,5 +1,6 @@
 /**
- * Restores the folder of a random case or undoes changes in it, as its owner would, and then looks for what is missing.
+ * For random tests, in which an owner and agents work in one folder (`random-cases.ts`): restores that folder or undoes
+ * changes in it, as its owner would, and then looks for what is missing.
  */
 import { join, relative } from 'node:path';
 import { pathBelow } from '../../app/src/foundation/real-path.ts';
@@ -20,7 +21,7 @@ interface World {
   tell(what: string): unknown;
   /** Returns false for restore points that the owner never chooses in this case. */
   counts?: (point: CheckpointSummary) => boolean;
-  /** The word that stands for a path in the text of the case. */
+  /** The name that the case's events use for a file, if it isn't the path: the two files of one table share a name. */
   nameOf?: (path: string) => string;
   /** Closes the owner's programs when the app asks for it. False if none was open. */
   close?: () => Promise<boolean>;

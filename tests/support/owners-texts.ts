@@ -1,6 +1,7 @@
 /**
- * Keeps track of who wrote the texts in a random case, and finds faults: texts that a restore or an undo has wrongly
- * removed, kept or brought back. Each line names its author: "O1" is the owner's, "A2" an agent's.
+ * For random tests, in which an owner and agents work in one folder (`random-cases.ts`): keeps track of who wrote which
+ * text, and finds texts that a restore or an undo has wrongly removed, kept or brought back. Each line names its
+ * author: "O1" is the owner's, "A2" an agent's.
  */
 import type { Trial } from './random-cases.ts';
 

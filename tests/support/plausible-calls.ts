@@ -1,4 +1,5 @@
-// One call of every member of `qv2`, as a page would make it. A new member that returns an answer needs a line here.
+// One call of every member of `qv2`, the object by which pages call the main process. A new member that returns an
+// answer needs a line here.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from 'vitest';

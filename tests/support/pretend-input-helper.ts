@@ -1,4 +1,5 @@
-// A program in place of the input helper: it gives the answers that the test has set, and records the requests.
+// A program in place of the input helper, which uses the owner's keyboard and mouse: it gives the answers that the test
+// has set, and records the requests.
 import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeFolder } from './folders.ts';

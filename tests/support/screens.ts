@@ -6,7 +6,7 @@ import { SCREENS, screenNames, type ScreenName } from '../../app/src/renderer/sc
 import { practiceAccounts, type PlayedAnswer } from '../../practice-platform/index.ts';
 import type { PracticeApp } from './practice-app.ts';
 
-/** Every row of the registry that has a `load`; with `QV_SCREENS=api_keys,ideas` only these. */
+/** All business screens that owners can open; with `QV_SCREENS=api_keys,ideas` only these. */
 export function builtScreens(): ScreenName[] {
   const wanted = process.env.QV_SCREENS?.split(',') ?? screenNames;
   return screenNames.filter((name) => SCREENS[name].load && wanted.includes(name));

@@ -5,7 +5,8 @@ import { useShell, type Shell } from '../../app/src/shell/index.ts';
 import { practiceAccounts, type PracticePlatform } from '../../practice-platform/index.ts';
 
 /**
- * Makes the app's modules use this shell, and signs in the first owner of the platform. Returns the profile's folder.
+ * Makes the app's modules use `shell` for windows and everything else on the desktop, and signs in the first owner of
+ * the platform. Returns the profile's folder.
  */
 export function openSignedIn(shell: Shell, platform: PracticePlatform): string {
   const profile = shell.app.folder('profile');

@@ -1,4 +1,5 @@
-// Renders videos in the test's own process: the real shell and encoder, a practice platform, and no approval cards.
+// Renders videos in the test's own process, with the browser and the encoder that the app uses, a practice platform,
+// and no approval cards.
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { onTestFinished } from 'vitest';

@@ -1,4 +1,5 @@
-// A capture relies on this: once writing is blocked for a view, the application can't send any changes from it.
+// A capture saves the screens of another web application and must not change its data. It relies on this: once writing
+// is blocked for the application's page, that page can't send any changes.
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { isStaticResource, requestGuard } from '../../app/src/switching/core/seal-rules.ts';

@@ -1,4 +1,5 @@
-// How much slower a captured page is when its changes are blocked, and how much a capture slows the app down.
+// A capture saves the screens of another web application. Measures how much slower that application's pages are when
+// their changes are blocked, and how much a capture slows our app down.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';

@@ -1,4 +1,4 @@
-// A capture of an application that really saves changes, from its address to the review.
+// Captures a web application that really saves changes: from entering its address to the review of its saved screens.
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { barAddress } from '../../app/src/shared/records/capture.ts';

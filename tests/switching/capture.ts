@@ -1,4 +1,4 @@
-// What the owner does to start a capture and to pause it.
+// What the owner does to start and to pause a capture, which saves the screens of another web application.
 import type { Page } from 'playwright-core';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
 import { practiceClerk } from '../../practice-platform/old-app/application.ts';

@@ -1,4 +1,5 @@
-// A capture without the rest of the app: the real window, barrier and crawler, on a practice app that saves changes.
+// A capture without the rest of the app: the real window, the real check of the requests that leave it (`barrier.ts`),
+// and the real crawler, on a practice app that saves changes.
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';

@@ -1,4 +1,5 @@
-// How much the loader adds to a start, and how much a large download slows the page down.
+// How much time a start takes because of the loader, which chooses the installed version to run, and how much a large
+// download slows the page down.
 import { randomBytes } from 'node:crypto';
 import { cpSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';

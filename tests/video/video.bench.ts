@@ -49,7 +49,10 @@ export async function measure(): Promise<Figure[]> {
 
 type Studio = Awaited<ReturnType<typeof openStudio>>;
 
-/** Starts the shell and logs every command to the encoder, so that the bench can run it again alone. */
+/**
+ * Starts the part of the app that opens browsers (`shell/`), and logs every command to the encoder, so that the bench
+ * can run it again alone.
+ */
 async function openStudio(
   platform: Awaited<ReturnType<typeof startPracticePlatform>>,
   { profile, home }: ReturnType<typeof makePracticeComputer>,

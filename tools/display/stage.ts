@@ -70,7 +70,9 @@ export async function openStage(options: StageOptions) {
   const loader = installation && loaderOf(installation);
   (await platform.area('releases')).useWorkshop(workshop);
 
-  /** Runs a script in the page that contains the main window's views. */
+  /**
+   * Runs a script in the page that fills the main window and contains all its other pages (`shell/host-app/host.js`).
+   */
   const inHost = (script: string, child = app.process): Promise<unknown> => askHost(child, script);
 
   const launch = () =>

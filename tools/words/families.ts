@@ -1,6 +1,6 @@
 /**
- * Where the app's words lie: a family is a folder with an `en.json` and a file for each other language. Web screens
- * write most texts in English in their code: these are one family, whose keys are the texts.
+ * Where the app's words lie: a family is a folder with an `en.json` and a file for each other language. The screens in
+ * `web-screens/` write most texts in English in their code: these are one family, whose keys are the texts.
  */
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';

@@ -1,6 +1,6 @@
 // Places where the owner may be changing something while somebody else changes it too. Each area of the app has a file
-// here, with its places and the requests that can't go wrong in this way. The journey tries each place, and checks that
-// these files list every change that the platform accepts.
+// here, with its places, and with the requests that do no harm even if somebody else makes a change meanwhile. The
+// journey tries each place, and checks that these files list every change that the platform accepts.
 import type { Method } from '../../../app/src/shared/records/screen.ts';
 import type { Journey } from '../../support/journey.ts';
 

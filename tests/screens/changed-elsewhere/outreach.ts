@@ -25,7 +25,7 @@ async function changeStep(app: Journey) {
   await elsewhere(app, 'PUT', `${BASE}/workflows/${id}`, body);
   await elsewhere(app, 'POST', `${BASE}/workflows/${id}/approve`);
 }
-/** Changes the approved templates of the chosen number. */
+/** Changes the texts of the approved message templates of the WhatsApp number that the owner has chosen. */
 async function changeMessages(app: Journey) {
   const { query } = app.platform.requests(`GET ${BASE}/templates`).at(-1)!;
   const path = `${BASE}/templates?${new URLSearchParams(query)}`;
@@ -164,7 +164,7 @@ export const outreach: Area = {
         const asked = () => app.platform.requests(`GET ${BASE}/templates`).length;
         const before = asked();
         await chooseLaunch(app);
-        // waits until the app has read the templates of the sending number
+        // waits until the app has read the message templates of the WhatsApp number that sends
         await expect.poll(asked).toBeGreaterThan(before);
         await app.page.locator('.graph-card').getByText('from 7 am tomorrow').waitFor();
       },

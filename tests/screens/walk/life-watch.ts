@@ -1,5 +1,5 @@
-// Notes what a screen starts in the page: timers, listeners, object URLs and calls over the bridge. Each has its stack,
-// from which source maps tell whether the screen or the window started it.
+// Notes what a screen starts in the page: timers, listeners, object URLs and calls to the main process. Each has its
+// stack, from which source maps tell whether the screen or the window started it.
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { findPageSourcesIn, inSourceTerms } from '../../../app/src/foundation/page-sources.ts';
@@ -16,7 +16,7 @@ export interface Started {
   hasFailed?: boolean;
 }
 
-/** The name of the script in which a test's own screen runs. */
+/** The script name of a screen that a test has made up. `placeInScreen` recognises such a screen by it. */
 export const TEST_SCREEN = 'test-screen.js';
 
 /** Resolves with a function that lists the timers, listeners and so on that screens have started since, in order. */
@@ -109,7 +109,8 @@ function noteWhatStarts(): Started[] {
     after(target, 'removeEventListener', (values) => end(keyOf(values)));
   }
 
-  // The bridge can't be changed, so this notes its messages where they become text, and where answers come back.
+  // The functions by which the page calls the main process can't be changed, so this notes their messages where they
+  // become text, and where answers come back.
   type Message = { kind?: string; call?: number; channel?: string; text?: string } | undefined;
   after(JSON, 'stringify', ([message]: Message[]) => {
     if (message?.kind === 'ask') begin(`call${message.call}`, 'call', `${message.channel} ${message.text}`);

@@ -21,7 +21,10 @@ export async function prepareLook(page: Page) {
 }
 
 let families: string[] | undefined;
-/** Beginnings of text keys in the screens for making pictures, videos and apps, even those that no word table has. */
+/**
+ * Beginnings of text keys in the screens for making pictures, videos and apps. They are looked for even if no key in
+ * the word tables begins like this.
+ */
 const making = ['w:', 'c:', 'a:', 'cr_'];
 
 /** The beginnings of all keys in the word tables, such as "acc_", to notice a shown key even if it has no text. */

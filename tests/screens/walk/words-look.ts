@@ -110,7 +110,7 @@ function matcher(texts: string[]) {
 const PLACEHOLDER = /\{+\w+\}+/;
 const lettersOf = (text: string) => text.replace(/\P{L}/gu, '').length;
 
-/** Runs in the page, like the next function: remembers all answers that come over the bridge. */
+/** Runs in the page, like the next function: remembers all answers that the page gets from the main process. */
 function keepAnswers() {
   if ('answers' in window) return;
   const answers: string[] = [];

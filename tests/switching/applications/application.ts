@@ -1,4 +1,5 @@
-// Foreign applications from the system's packages, each with some data. Only `tools/walk-capture.mjs` uses them.
+// Foreign applications from the system's packages, each with some data. Only `tools/walk-capture.mjs` uses them: it
+// captures them, which means that it saves their screens.
 import { execFile, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
@@ -23,7 +24,10 @@ export interface RunningApplication {
   menus: { pages: string[]; links: string } | { entries: string[] };
   /** Texts that must never reach the platform. */
   secrets: string[];
-  /** Every database row or file, under the table or folder it is in. A capture must leave them unchanged. */
+  /**
+   * Every database row or file, under the table or folder it is in. Saving the application's screens must not change
+   * them.
+   */
   rows(): Promise<Map<string, string[]>>;
   /**
    * Matches changes that a mere visit causes. A change is a text such as "sessions + …", which begins with the table or
