@@ -32,7 +32,7 @@ export interface ScreenRow {
   chatWith?: Department[];
   /** Creates a marketing agent on first use, where the chat would else open with the manager. */
   makesMarketing?: true;
-  /** Links to these paths of the platform's website open in this screen, each at its own place. */
+  /** Links to these paths of the platform's website open this screen, each at the part that the path names. */
   paths?: ScreenPaths;
   load?: LoadScreen;
 }

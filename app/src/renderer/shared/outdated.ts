@@ -14,7 +14,10 @@ export const onOutdated = outdated.add;
 /** Tells views to read again: after a new sign-in, or when a closed view has changed data that other views may show. */
 export const readOutdated = () => outdated.tell(false);
 
-/** Makes views read again when their records may be outdated. Call it once per window. */
+/**
+ * Makes views read again when their records may be outdated. Call it once per window. `toastVanishingErrors` calls
+ * `read`, and shows errors as toasts if reading removes them from the page.
+ */
 export function startOutdated(toastVanishingErrors: (read: () => void) => void) {
   qv2.onOutdated(() => toastVanishingErrors(() => outdated.tell(false)));
   qv2.onBack(() => outdated.tell(false));

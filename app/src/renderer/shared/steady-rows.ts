@@ -69,7 +69,7 @@ export function steadyRows(place: HTMLElement, drawList: () => void): SteadyRows
       return rows;
     },
     isHeld: () => isHeld,
-    // the press is over too: its timer may come later than the rows that the click has asked for
+    // ends the press too: `letGo` ends it only after a moment, when the rows that the click asked for may have come
     forget: () => void (isHeld = isPressing = false),
   };
 }

@@ -29,7 +29,7 @@ export interface IdeaPrefill {
   platforms: string[];
 }
 
-/** What the planning sheet opens: a planned post (`slot`), content from the board (`item`), or else a new post. */
+/** What the dialog for planning opens: a planned post (`slot`), content from the board (`item`), or else a new post. */
 export interface ScheduleRequest {
   slot?: Slot;
   /** The post as it is planned now, while `slot` has the place to which the owner has just moved it. */
@@ -240,7 +240,10 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
       const first = connected().find(({ platform }) => platform === network);
       return first && !first.isLost ? first.id : '';
     },
-    /** Without an account, a post would go out on any. So the owner must choose one, if any of the network works. */
+    /**
+     * Whether a post may be planned with this account. A post without an account would be published on any account of
+     * the network, so the account may be empty only if no connected account of the network works.
+     */
     isAccountChosen: (network: string, account: string) =>
       !!account || connected().every(({ platform, isLost }) => platform !== network || isLost),
     accountOf: ({ account, platform }: Pick<Slot, 'account' | 'platform'>) =>

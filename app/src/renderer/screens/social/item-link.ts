@@ -1,7 +1,7 @@
 import { h } from '../host/index.ts';
 import type { Hub } from './hub.ts';
 
-/** An item's title as a link to its review. */
+/** The title of a piece of content (item) as a link to its review. */
 export const itemLink = (hub: Hub, item: string, title: string) =>
   h(
     'button.hub-link',

@@ -5,7 +5,7 @@ import type { SocialAccount } from '../kits/social/index.ts';
 import { readComments } from './audience-records.ts';
 import { numberOrNull, readAccount } from './records.ts';
 
-/** One post of an item on one account. */
+/** One post of a piece of content (item) on one account. */
 export type Slot = ReturnType<typeof readSlot>;
 export function readSlot(entry: unknown) {
   const slot = asRecord(entry);

@@ -1,4 +1,4 @@
-// Writes the times of posts in the hub's time zone, and all other times in the computer's time zone.
+// Writes the times of posts in the time zone from the social hub's settings, and all other times in the computer's.
 import { hhmm, localTimeZone, partsInZone } from '../../../shared/zoned-time.ts';
 import { serverDate } from '../../shared/platform-time.ts';
 import { fmtDate } from '../host/index.ts';

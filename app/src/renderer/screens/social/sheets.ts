@@ -1,4 +1,4 @@
-// The hub's sheets by their names. A sheet covers this screen alone, not the window.
+// The dialogs of the social hub (its sheets) by their names. A sheet covers this screen alone, not the window.
 import type { OpenDialog } from '../../controls/open-dialog.ts';
 import { accountsSheet } from './accounts/accounts.ts';
 import type { Hub, SheetArguments } from './hub.ts';

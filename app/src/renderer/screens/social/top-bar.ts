@@ -1,4 +1,4 @@
-// The hub's tabs, the search, and the buttons for new content and for settings.
+// The tabs of the social hub, the search, and the buttons for new content and for settings.
 import { iconButton } from '../../controls/icon-button.ts';
 import { panelSearch } from '../../controls/panel-search.ts';
 import { tabBar } from '../../controls/tabs.ts';

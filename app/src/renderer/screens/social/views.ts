@@ -1,4 +1,4 @@
-// The views of the hub, in the order of their tabs.
+// The views of the social hub, in the order of their tabs.
 import type { ScreenContext } from '../host/index.ts';
 import { boardView } from './board/board.ts';
 import { brainView } from './brain/brain.ts';

@@ -17,7 +17,7 @@ export interface SupportTicket {
 export const CATEGORIES = ['general', 'bug', 'billing', 'feature'] as const;
 export type Category = (typeof CATEGORIES)[number];
 
-/** Reads the tickets with their pictures, which a remembered list leaves out. */
+/** Reads the tickets with their pictures. */
 export const readTickets = async (ctx: ScreenContext): Promise<SupportTicket[]> =>
   listIn(await ctx.get('/api/auth/support'), 'tickets')
     .map(asRecord)

@@ -1,4 +1,4 @@
-// The owner's systems as the dashboard lists them, and how they are filtered and sorted.
+// The owner's systems (apps built on the platform) as the dashboard lists them, and how they are filtered and sorted.
 import { asNumber, asRecord, asText, listIn } from '../host/index.ts';
 
 export interface DashboardSystem {

@@ -15,7 +15,7 @@ import { currentPlan, isUpgrade, pricesOf, type Upgrade } from './state.ts';
 import { t } from './words.ts';
 
 interface Around {
-  /** Reads the plans again: remembered plans are only for display. */
+  /** The plans as the platform has them now. Those on display may have been stored at an earlier visit. */
   freshCatalogue(): Promise<PlanCatalogue>;
   /** Called when the owner's plan was changed. */
   onChanged(): void;

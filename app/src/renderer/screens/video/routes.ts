@@ -96,7 +96,7 @@ export function videoRoutes(ctx: MakingContext) {
       return readReferences(refs ?? [...held, { url, name: file.name, type: kind }]);
     },
 
-    /** Orders a video. `held` are the earlier jobs: if the answer is lost, they show which job is the new one. */
+    /** Orders a video. `held` are the videos ordered earlier: if the answer is lost, they show which one is new. */
     async generate(choices: Choices, texts: Texts, references: Reference[], held: Job[] | undefined) {
       const { model, resolution, aspect, isManual, isLong } = choices;
       const image_urls = references.filter(({ type }) => type === 'image').map(({ url }) => url);

@@ -1,4 +1,4 @@
-// Reed-Solomon codes over GF(2^8) for each block, and the order of the codewords in the symbol.
+// Reed-Solomon codes over GF(2^8) for each block of a QR code's data, and the order of the codewords in the QR code.
 import { blockCount, eccPerBlock, totalCodewords } from './versions.ts';
 
 /** The data codewords, then the error correction codewords, each interleaved across all blocks. */

@@ -1,4 +1,4 @@
-// The masks, which invert part of the modules so that readers don't meet large areas of one colour.
+// The masks, which invert part of a QR code's squares (modules) so that scanners don't meet large areas of one colour.
 import type { Matrix, Symbol } from './modules.ts';
 
 export const MASKS: ((x: number, y: number) => boolean)[] = [

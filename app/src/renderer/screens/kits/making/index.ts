@@ -1,5 +1,5 @@
 // What the screens for making pictures, videos and apps share: calls to the platform, elements and words. Calls and
-// dialogs are in a screen's context, because they end with it.
+// dialogs are in a screen's context, because they end when the owner leaves the screen.
 //
 // `export const { words, mount } = screen({ … })` makes such a screen. Its context has `get`, `post`, `upload`,
 // `binary`, `stream` and `picture`, whose refusals have `status` and `data`; the ordinary context is `ctx.host`.

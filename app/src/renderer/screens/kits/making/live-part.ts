@@ -2,8 +2,8 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, repaint, type Child } from '../../host/index.ts';
 
 /**
- * The fields after whose change the part may be redrawn. Not text fields: they report a change when they lose the
- * focus, perhaps to a button of the part, which would be replaced while it is pressed.
+ * The fields after whose change a `livePart` that contains them may be redrawn. Not text fields: they report a change
+ * when they lose the focus, perhaps to a button of the same part, which would be replaced while it is pressed.
  */
 const CHOICES = 'select, input[type=checkbox], input[type=radio], input[type=range]';
 

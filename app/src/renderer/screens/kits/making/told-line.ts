@@ -10,11 +10,14 @@ const FADES_MS = 12_000;
 interface Told {
   text: string;
   isTrouble: boolean;
-  /** Why the step failed. A new reason redraws the line, since `waysOut` may depend on it. */
+  /** Why the step failed. A new reason redraws the line, since the buttons from `waysOut` may depend on the reason. */
   reason?: string;
 }
 
-/** An error stays until it is dismissed or the next step begins. Other messages disappear after a while. */
+/**
+ * An error stays until it is dismissed or the next step begins. Other messages disappear after a while. `waysOut` makes
+ * buttons with which the owner can go on after an error.
+ */
 export function outcomeLine(
   ctx: MakingContext,
   told: () => Told,

@@ -168,7 +168,10 @@ export interface CapabilityRow {
   params?: Record<string, string | number>;
 }
 
-/** The features that all plans have, on the terms of `plan`. `lead` comes before the other rows, `tail` after them. */
+/**
+ * The features that all plans have, on the terms of `plan`. `lead` is shown before the other rows of the group, `tail`
+ * after them.
+ */
 export function capabilityRows(
   group: Group,
   plan: PlanRecord,

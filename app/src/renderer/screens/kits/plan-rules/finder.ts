@@ -47,7 +47,10 @@ const REASON = {
   email: 'upgrade.calc.reason.email',
 } as const satisfies Record<string, PlanWord>;
 
-/** `agents` and `email` are 0, a step from `agentSteps` or `emailSteps`, or the last step plus 1 for more than that. */
+/**
+ * `agents` and `email` are 0, one of the numbers that `agentSteps` or `emailSteps` offers, or the largest of these plus
+ * 1 for "more than that".
+ */
 export interface FinderAnswers {
   build: string;
   agents: number;

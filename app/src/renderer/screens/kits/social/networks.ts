@@ -62,5 +62,5 @@ const businessColors = [
   '#B4246E',
 ];
 
-/** `at` is the position in the platform's list. A business that isn't listed gets the first color. */
+/** `at` is the business's position in the platform's list of businesses. One that isn't listed gets the first color. */
 export const businessColor = (at: number) => businessColors[Math.max(0, at) % businessColors.length]!;

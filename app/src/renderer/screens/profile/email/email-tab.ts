@@ -107,7 +107,7 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
 
   draw();
   void sender.load();
-  // shows the result of a consent in the browser once the owner returns
+  // the owner allows sending from their Google account in the browser: shows the result when they return
   lifeOf(life).whenOutdated(() => !state.busy && sender.load());
   return h('.ns-stack', begun, content, outcomeBar(line));
 }

@@ -119,7 +119,10 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     return structuredClone({ delivery_mode, profile, consents });
   };
 
-  /** Call this before a save, which sends everything: adds what others have changed. False if nothing may be saved. */
+  /**
+   * Call this before a save, which sends everything: adds what others have changed. If both sides have changed the same
+   * field, the owner is asked. Don't save after false: the owner goes on editing.
+   */
   async function isWhole(): Promise<boolean> {
     if (!copy) return false;
     const value = await mergeBeforeSave(copy, {

@@ -1,4 +1,4 @@
-// The sheet with the accounts on which posts are published. `connecting.ts` connects these accounts.
+// The dialog with the accounts on which posts are published. `connecting.ts` connects these accounts.
 import './accounts.css';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';

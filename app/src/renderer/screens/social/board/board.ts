@@ -16,7 +16,8 @@ import { itemCard } from './card.ts';
 import { firstUpload } from './first-upload.ts';
 
 /**
- * The height of the bar with links to the stages, as in the styles. Stages hidden behind the bar get no further cards.
+ * The height of the bar with links to the stages, as in the styles. A column draws further cards only when its end is
+ * in view, and what is hidden behind the bar isn't in view.
  */
 const BAR_HEIGHT = 72;
 

@@ -1,4 +1,4 @@
-// An item's column on the board, and the status on its card.
+// In which column of the board a piece of content (item) stands, and the status on its card.
 import type { Item } from '../records.ts';
 import { t } from '../words.ts';
 

@@ -27,7 +27,7 @@ export interface CellWays {
 export interface Cell {
   node: HTMLElement;
   target: Target;
-  /** Redraws the cell, unless it was drawn for this `state`. */
+  /** Redraws the cell, unless it was last drawn for the same `state`, a text that changes whenever the data do. */
   show(state: string, isToday: boolean, slots: readonly Slot[], suggestions: readonly Suggestion[]): void;
 }
 

@@ -1,4 +1,5 @@
-// The days and networks that the calendar shows, in the hub's time zone, and how the owner moves to other days.
+// The days and networks that the calendar shows, and how the owner moves to other days. Days are those of the time zone
+// in the settings of the social hub.
 import { partsInZone } from '../../../../shared/zoned-time.ts';
 import { networkIds } from '../../kits/social/index.ts';
 import { dayList, monthGrid, noonOf, shiftMonth, type Day, type WeekStart } from '../rules/calendar-days.ts';

@@ -26,7 +26,10 @@ interface ChatOptions {
   /** If set, only the messages about this item are shown. */
   item?: string;
   openItem(id: string): unknown;
-  /** Called when the agent has changed something in the hub, or the owner has answered one of its proposals. */
+  /**
+   * Called when the agent has changed something in the social hub, such as an item or a rule, or when the owner has
+   * answered one of the agent's proposals.
+   */
   changed(): unknown;
 }
 

@@ -92,7 +92,10 @@ function extremes(of: 'windows' | 'lengths', best: [HubWord, Best], worst: [HubW
   return best[1] && h('dl.hub-extremes', line(best, 'good'), line(worst, 'bad'));
 }
 
-/** A list of the best posts. With a `group`, each post has a button for a similar idea in the group's business. */
+/**
+ * A list of the best or the worst posts of a business on one network. If the business and the network are given as
+ * `group`, each post has a button for a similar idea there.
+ */
 function ranking(hub: Hub, word: HubWord, posts: InsightGroup['top'], group?: InsightGroup) {
   const inspire = ({ title }: (typeof posts)[number], { business, platform }: InsightGroup) =>
     iconButton(

@@ -1,4 +1,4 @@
-// The choices that all forms of an item share.
+// The choices that all forms for a piece of content (item) share.
 import { labelled } from '../../../controls/fields.ts';
 import { fill, h } from '../../host/index.ts';
 import { networkIds, networkLabel } from '../../kits/social/index.ts';

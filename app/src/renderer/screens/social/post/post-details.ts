@@ -1,4 +1,4 @@
-// The sheet of one post on one network: its status, its results, and what the owner can do about it.
+// The dialog for one post on one network: its status, its results, and what the owner can do about it.
 import '../inbox/inbox.css';
 import { isAsShown } from '../../../controls/as-shown.ts';
 import { busyButton } from '../../../controls/busy-button.ts';

@@ -1,5 +1,6 @@
 /**
- * The slides of an item in their saved order, without deleted ones. If no order was saved, these are all its versions.
+ * The ids of an item's slides in their saved order, without deleted ones. Each slide is stored as a version of the
+ * item, so all versions are returned if no order was saved.
  */
 export function slideIds(saved: readonly string[], versions: readonly { id: string }[]): string[] {
   const known = versions.map(({ id }) => id);

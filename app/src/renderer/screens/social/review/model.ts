@@ -1,4 +1,4 @@
-// The state of one item under review: the platform's data, and what the owner has chosen to see.
+// The state of a piece of content (item) under review: the platform's data, and what the owner has chosen to see.
 import { readsInOrder } from '../../../../shared/late-answers.ts';
 import { errorText, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';

@@ -1,4 +1,4 @@
-// Plays one video: tells its position for every frame, seeks, and frees its connection at the end.
+// Plays one video: tells its position for every frame, seeks, and at the end closes the connection that loads it.
 import { endMedia } from '../../../shared/end-media.ts';
 
 interface Heard {

@@ -1,4 +1,4 @@
-// The review of one item: its versions with their comments, and tabs for everything else.
+// The review of one piece of content (item): its versions with their comments, and tabs for everything else.
 import './review.css';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { isAsShown } from '../../../controls/as-shown.ts';

@@ -1,4 +1,4 @@
-// The rules for a series, which puts many items on the calendar, one every few days.
+// The rules for a series, which puts many pieces of content (items) on the calendar, one every few days.
 import { dayKey, partsInZone } from '../../../../shared/zoned-time.ts';
 import { noonOf } from './calendar-days.ts';
 

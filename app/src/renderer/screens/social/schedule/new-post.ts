@@ -1,5 +1,5 @@
-// A new post becomes an item of the hub, step by step. After a failure the next try goes on at the step that failed, so
-// that one post never becomes two.
+// Creates an item, which is a piece of content on the social hub's board, from a new post, step by step. After a
+// failure the next try goes on at the step that failed, so that one post never becomes two items.
 import { stepPause, type ScreenContext } from '../../host/index.ts';
 import { uploadVersion } from '../../kits/social/index.ts';
 import { readOutcome } from '../records.ts';

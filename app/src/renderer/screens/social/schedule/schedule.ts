@@ -1,4 +1,4 @@
-// The sheet in which a post is planned, changed, or written from scratch. `planning.ts` has the logic.
+// The dialog in which a post is planned, changed, or written from scratch. `planning.ts` has the logic.
 import './schedule.css';
 import { failureLine } from '../../../controls/fields.ts';
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';

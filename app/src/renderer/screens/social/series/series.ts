@@ -1,4 +1,4 @@
-// Plans many items at once, one every few days. The dates shown here are computed as on the platform.
+// Plans many pieces of content (items) at once, one every few days. The dates shown are computed as on the platform.
 import './series.css';
 import { failureLine, labelled } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';

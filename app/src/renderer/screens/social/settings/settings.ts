@@ -1,4 +1,4 @@
-// The hub's settings: its time zone, automatic publishing, and updates by WhatsApp.
+// The settings of the social hub: its time zone, automatic publishing, and updates by WhatsApp.
 import './settings.css';
 import { newest } from '../../../../shared/late-answers.ts';
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';

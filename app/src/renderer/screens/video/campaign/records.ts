@@ -120,7 +120,7 @@ export function readCampaign(answer: unknown) {
   };
 }
 
-/** The newest job of each concept that has one. The platform lists the newest first. */
+/** For each concept, the newest video (job) that was ordered for it, if any. The platform lists the newest first. */
 export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, Job> {
   const found = concepts.flatMap(({ id }) => {
     const job = jobs.find(({ conceptId }) => conceptId === id);
@@ -130,8 +130,8 @@ export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, 
 }
 
 /**
- * Adds the jobs from the campaign's log. An older job never replaces one that was just begun, or the owner would order
- * and pay for the same video twice.
+ * Adds the ordered videos (jobs) from the campaign's log, by concept. An older job never replaces one that was just
+ * begun, or the owner would order and pay for the same video twice.
  */
 export function withToldJobs(held: Record<string, Job>, told: Record<string, Job>): Record<string, Job> {
   const news = Object.entries(told).filter(([concept, { id }]) => {

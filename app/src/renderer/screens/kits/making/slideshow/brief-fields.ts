@@ -1,5 +1,5 @@
-// The fields of the brief, which are built once, updated from the brief, and only hidden while they have no effect, so
-// that the owner's typing is never lost.
+// The fields of the brief, in which the owner says what slideshow to make. They are built once, updated from the brief,
+// and only hidden while they have no effect, so that the owner's typing is never lost.
 import { field, input, select } from '../elements.ts';
 import type { LivePart } from '../live-part.ts';
 import { chipGroup } from './chip-group.ts';

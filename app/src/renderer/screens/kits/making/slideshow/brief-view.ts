@@ -22,7 +22,7 @@ import {
 } from './vocabulary.ts';
 import { t } from './words.ts';
 
-/** The visual styles that look like photos. The text styles have an effect only with these. */
+/** The visual styles that look like photos. Only with these does the brief's `textStyle` have an effect. */
 const PHOTO_LOOKS = ['tiktok_native_photo', 'tiktok_text_chip', 'camera_roll_dump'];
 
 export function briefView(maker: Maker): HTMLElement {

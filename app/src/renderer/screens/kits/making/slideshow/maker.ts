@@ -37,7 +37,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
   /** What is kept for the owner's next visit, including the pictures. */
   const begun = ctx.host.begun(BRIEF, {
     brief: { ...newBrief(), ...copy.value() },
-    /** The brief's words when a slideshow was last made or loaded. */
+    /** The brief, without its pictures, when a slideshow was last made or loaded. */
     base: wordsOf(newBrief()),
     madeOf: [] as Photo[],
     /** The last brief saved with a slideshow, as `writtenIn` returns it. If the form still has it, all is saved. */
@@ -63,7 +63,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     isLoadingMore: false,
     isSaving: false,
   };
-  /** Stores the words of an unfinished brief, so that they outlast the window. */
+  /** Stores an unfinished brief, without its pictures, on the disk, so that it outlasts the window. */
   function keep() {
     copy.mergeRecord(begun.base);
     copy.change(wordsOf(begun.brief));
@@ -119,7 +119,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /** Finds a new slideshow among the saved ones, if the answer to its order was lost. */
+  /** Finds a new slideshow among the saved ones, if the platform's answer to the request to make it was lost. */
   async function findMade(of: string, { scriptOnly }: GenerationMode, known?: HistoryItem[]) {
     const saved = async () => (await routes.history()).items;
     const found = await newIn(known, saved, ({ goal }) => goal === of)();

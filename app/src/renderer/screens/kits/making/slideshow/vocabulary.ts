@@ -102,7 +102,7 @@ interface Option {
   label: string;
 }
 
-/** `family` is the beginning of the word keys for these ids. */
+/** The choices with these ids. `family` stands in the keys of their texts, such as "cr_gr_vs_…" for "vs". */
 export const optionsOf = (ids: readonly string[], family: 'vs' | 'cs' | 'xw' | 'fmt' | 'nd'): Option[] =>
   ids.map((value) => ({ value, label: nameOf(family, value) }));
 

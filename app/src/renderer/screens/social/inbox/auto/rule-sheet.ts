@@ -1,4 +1,4 @@
-// The sheet of one automatic reply: which comments it answers, where, and with what.
+// The dialog for one automatic reply: which comments it answers, where, and with what.
 import { route } from '../../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine, labelled } from '../../../../controls/fields.ts';

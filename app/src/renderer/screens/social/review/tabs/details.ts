@@ -1,4 +1,4 @@
-// The tab with the item's own fields.
+// The tab with the fields of the reviewed content (item) itself, such as its title and its stage.
 import { route } from '../../../../../shared/platform-path.ts';
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';

@@ -1,4 +1,4 @@
-// The item's posts: when, and on which networks.
+// The posts of the reviewed content (item): when, and on which networks.
 import { button } from '../../../../shared/element.ts';
 import { keptRows } from '../../kept-rows.ts';
 import { postStatusBadge } from '../../post-status.ts';

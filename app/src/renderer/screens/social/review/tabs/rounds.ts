@@ -1,4 +1,4 @@
-// The history of the item: a round for each version, the latest first.
+// The history of the reviewed content (item): a round for each version, the latest first.
 import { button } from '../../../../shared/element.ts';
 import { keptRows } from '../../kept-rows.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';

@@ -30,7 +30,10 @@ export const newDraft = (language: string) => ({
   notes: new Map<string, string>(),
 });
 
-/** The draft for editing an automation. `source` is the slideshow from which an older automation was made. */
+/**
+ * The draft for editing an automation. An automation of the older kind has no `configuration`: the draft then has the
+ * settings of `source`, the slideshow from which the automation was made.
+ */
 export function draftOf(
   item: Automation,
   source: Pick<HistoryItem, 'goal' | 'saved'> | undefined,
@@ -60,7 +63,8 @@ export function draftOf(
 export type Fields = Record<string, unknown>;
 
 /**
- * The draft as the fields that `openCopy` stores. The draft's id is missing, since it is the key of the stored fields.
+ * The draft as the fields that `openCopy` stores on the disk while the owner's changes are unsaved. The draft's id is
+ * missing, since it is the key of the stored fields.
  * Each setting is a separate field, so that two people can change different settings.
  */
 export function fieldsOf({ id: _, notes, configuration, publish, ...draft }: Draft): Fields {

@@ -49,7 +49,10 @@ export function openPlanner(ctx: MakingContext) {
   const { history } = slideshowRoutes(ctx);
   const painters = listeners();
   const beginList = ctx.newest();
-  /** Kept for when the owner comes back to the screen. `stored` is the draft as it was last loaded or saved. */
+  /**
+   * The automation in the form, kept until the owner comes back to the screen. `stored` is the draft as it was last
+   * loaded or saved.
+   */
   const begun = ctx.host.begun('automation', {
     draft: undefined as unknown as Draft,
     stored: newDraft(language),
@@ -177,7 +180,10 @@ export function openPlanner(ctx: MakingContext) {
     done: ({ message = '', copied }) => void (settled = settle(message, false, copied)),
     failed: (failure) => void (settled = settle(reasonOf(failure), true)),
   });
-  /** Resolves once the list was read after the last change: true if the form now shows a new copy of an automation. */
+  /**
+   * Resolves when the list of automations has been read again after the last change: true if the form now shows a new
+   * copy of an automation.
+   */
   let settled: Promise<boolean> | undefined;
   state.isBusy = order.isUnderWay();
   async function change(act: () => Promise<Done | void>): Promise<boolean> {
@@ -188,7 +194,7 @@ export function openPlanner(ctx: MakingContext) {
     await order.place(async () => (await act()) ?? {});
     return (await settled) ?? false;
   }
-  /** Reads the list again, also after a failure: the change may have been made and only its answer lost. */
+  /** Reads the automations again, also after a failure: the change may have been made and only its answer lost. */
   async function settle(message: string, isTrouble: boolean, copied?: Done['copied']) {
     say(message, isTrouble);
     await load();
