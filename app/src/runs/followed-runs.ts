@@ -1,4 +1,4 @@
-// Manages the followers of runs: at most one for each conversation.
+// Manages the followers, each of which reads the events of an agent's run: at most one for each conversation.
 import type { Followed, FollowReason, FollowView } from '../shared/run-events.ts';
 import { makeReplayMarks } from './replay-marks.ts';
 import { keyOf, makeFollower, type Follower, type Surroundings } from './run-follower.ts';

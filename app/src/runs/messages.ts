@@ -1,7 +1,8 @@
 /**
- * Sends the owner's messages to agents, from the chat, the launcher, a queue or the live team. A message has an id from
- * the moment the owner presses "Send", and is sent even if its page is closed. Until the platform has accepted it, it
- * is stored on the disk with its files, to be given back if it never arrived.
+ * Sends the owner's messages to agents: from the chat and its queue of waiting messages, from the launcher (the bar
+ * that a global shortcut opens), and from the live team (the page that shows all agents at work). A message has an id
+ * from the moment the owner presses "Send", and is sent even if its page is closed. Until the platform has accepted it,
+ * it is stored on the disk with its files, to be given back if it never arrived.
  *
  * A message that is given back becomes a draft and keeps its id, so it can't be sent twice; see `draft-keeper.ts`, and
  * `returned-messages.ts` on the live team. Messages from before a restart are checked after the first view is shown
@@ -39,7 +40,10 @@ export interface OwnMessage {
 }
 
 interface Kept extends OwnMessage {
-  /** The id of the change by which the platform client sends the message, the same for further tries. */
+  /**
+   * The id of the message's request in `change-register.ts`. Further tries keep it, so that the message isn't sent
+   * twice.
+   */
   change: string;
   /** A digest of the text and the conversation with which the message was last sent. */
   print: string;
@@ -118,7 +122,10 @@ export function forgetMessages() {
   if (store) for (const file of [store.file, store.earlier]) rmSync(file, { force: true });
 }
 
-/** Stores a message as soon as the owner presses "Send". A further try keeps its `change`, so it isn't sent twice. */
+/**
+ * Stores a message as soon as the owner presses "Send". A further try keeps the request's id (`change`), so it isn't
+ * sent twice.
+ */
 export function keepMessage(message: OwnMessage) {
   const { change = message.id, print = '', leftAt = 0, backAt } = known().get(message.id) ?? {};
   all.set(message.id, { ...message, change, print, leftAt, isAgain: backAt !== undefined });
@@ -152,7 +159,10 @@ export function messageIsBack(id: string) {
 const printOf = ({ agentId, conversation }: Pick<OwnMessage, 'agentId' | 'conversation'>, words: string) =>
   sha256(JSON.stringify([agentId, conversation.startsWith(BEGUN) ? '' : conversation, words.trim()]));
 
-/** Another try keeps its `change`, so that it isn't sent twice, unless it has another text or conversation. */
+/**
+ * Another try keeps the request's id (`change`), so that the message isn't sent twice, unless it has another text or
+ * conversation.
+ */
 function updateChangeId(one: Kept, words: string) {
   const print = printOf(one, words);
   if (one.print && one.print !== print) one.change = randomUUID();

@@ -1,6 +1,7 @@
 /**
- * Sends messages from the live team. Each waits for its files and its turn, even if its page is closed or another
- * business is opened. The outcome goes to the live team's page that is open by then.
+ * Sends messages from the live team. Each waits until its files are read and, if needed, until earlier messages to the
+ * same agent are sent, even if its page is closed or another business is opened. The outcome goes to the live team's
+ * page that is open by then.
  */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -114,7 +115,10 @@ function end(one: Sending, ended: Ended) {
   if (!isAccepted(one)) notSent(one.message.business ?? '', ended);
 }
 
-/** The conversation to continue. Empty if there is none or if the list can't be read; then a new one begins. */
+/**
+ * The conversation to continue. Empty if there is none, or if the agent's conversations can't be read; then a new one
+ * begins.
+ */
 async function conversationFor({ agentId, conversation }: TeamMessage, own: Sending): Promise<string> {
   if (own.conversation || conversation) return own.conversation || conversation;
   const path = route`/api/agents/${agentId}/conversations?limit=20`;

@@ -1,4 +1,7 @@
-/** Requests of the business screens that the app draws itself. These screens may use any "/api/" route. */
+/**
+ * Requests of the main window's screens that neither make things (`making-screens.ts`) nor are written in React
+ * (`web-screens.ts`). These screens may use any "/api/" route.
+ */
 import { asRecords, type Fields } from '../foundation/outside-values.ts';
 import { api, apiBase, PlatformError, readData, textOf } from '../platform/client.ts';
 import { streamSSE } from '../platform/event-stream.ts';

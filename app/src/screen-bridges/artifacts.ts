@@ -22,7 +22,7 @@ export async function listArtifacts(agentId: string, conversationId?: string): P
     const { artifacts } = Object(await api('GET', path)) as { artifacts?: unknown };
     return { enabled: true, artifacts: asList(artifacts).map(normalizeArtifact) };
   } catch (failure) {
-    // the platform has the feature switched off
+    // the platform has its list of agents' files switched off
     if (failure instanceof PlatformError && failure.status === 404) return { enabled: false, artifacts: [] };
     throw failure;
   }
@@ -55,7 +55,7 @@ export async function readFile(
   return fetched.status === 'ok' ? { ok: true, body: fetched.body } : { ok: false, ...fetched };
 }
 
-/** Saves a private file where the owner chooses. The file is loaded only after the choice. */
+/** Saves a file that only the signed-in owner may load. The owner chooses the place before the file is loaded. */
 export async function savePrivateFile(path: string, name: string) {
   const place = await askWhereToSave(safeFileName(name, 'download'));
   if (!place) return;

@@ -1,4 +1,7 @@
-/** Requests of the voice screens: speech, tickets for the live socket, and connections to the realtime service. */
+/**
+ * Requests of the voice screens: spoken texts, tickets for talking live with the platform, and connections to an
+ * outside service for spoken conversations.
+ */
 import { errorCode } from '../foundation/file-errors.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { platformAddress } from '../platform/address.ts';

@@ -68,7 +68,7 @@ export async function announceDevice({ signal }: Abortable = {}): Promise<Device
   }
 }
 
-/** Announces the device again after each change that concerns the platform. */
+/** Announces the device again when the owner changes the permissions, or what agents may control on this computer. */
 export function announceDeviceChanges() {
   deviceChanged.listen(() => void announceDevice());
 }

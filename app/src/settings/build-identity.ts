@@ -22,7 +22,7 @@ interface Build {
   /** The app's folder, with `build-info.json` in a packaged build, or the git repository in a checkout. */
   appFolder: string;
   appVersion: string;
-  /** The shell's version; "" until the shell is ready. */
+  /** The version of the browser in which the app's pages run; "" until the browser is ready. */
   shellVersion: () => string;
   /** Whether the app is able to use the keyboard and mouse on this desktop. */
   controlsComputer?: () => boolean;

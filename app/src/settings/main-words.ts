@@ -12,7 +12,10 @@ import hebrew from './words/he.json';
 import { loadConfig } from './settings-record.ts';
 import type { WindowWord } from './window-words.ts';
 
-/** A key of the main process's texts. `perm_kind_…` may end in any text: an approval card's kind is a string. */
+/**
+ * A key of the main process's texts. `perm_kind_…` may end in any text, since the platform may ask for a kind of action
+ * that this version of the app doesn't know.
+ */
 type MainWord = keyof typeof english | WindowWord | `perm_kind_${string}`;
 type Words = Partial<Record<string, string>>;
 

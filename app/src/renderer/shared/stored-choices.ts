@@ -1,10 +1,13 @@
 // The owner's small choices in the browser's storage. If the storage is unavailable, the window works without it.
 import { parsed } from '../../shared/json-text.ts';
 
-/** Prefix of the keys for the screens' cached answers, which can all be read again. */
+/** Prefix of the keys for the platform's answers that screens store. All of them can be requested again. */
 export const ANSWERS_PREFIX = 'ns:';
 
-/** Prefix of the keys for the app or conversation that a screen opens next. Most are deleted at a sign-out. */
+/**
+ * Prefix of the keys for the app that the screen "App builder" opens next, and for the conversation that "Build room"
+ * opens next. Most are deleted at a sign-out.
+ */
 export const MAKING_PREFIX = 'ck:';
 
 /** Prefix of the `MAKING_PREFIX` keys that contain the account's id, and therefore survive a sign-out. */

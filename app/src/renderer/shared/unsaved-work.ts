@@ -10,7 +10,7 @@ export interface UnsavedWork {
   save?(): Promise<unknown>;
   /** True if the editor restores the work in any screen, business or language: only closing the window loses it. */
   outlivesScreens?: boolean;
-  /** The screen's element, if the screen stays in the background. A change of language then keeps the work. */
+  /** Set for screens in `web-screens/`, which aren't rebuilt for another language while they have unsaved work. */
   screenElement?: Element;
   /** True if the next window restores the work from this computer: only a sign-out would lose it. */
   outlivesWindow?: boolean;
@@ -63,7 +63,7 @@ export const mayDropWork = askedOnce(() => {
 /** Asks the owner about unsaved work before a sign-out, which also deletes the work stored on this computer. */
 export const mayEndAccount = askedOnce(async () => {
   const found = (await Promise.all(finders.map((find) => find()))).flat();
-  // `held` is read after the finders have run, since a finder may end some of this work
+  // `held` is read after the finders have run, since they also end work whose record is gone or was saved after all
   const own = [...held].filter((work) => !isFoundOnDisk(work));
   const names = new Set(own.filter(isEdited).map((work) => work.name()));
   return [...own, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];

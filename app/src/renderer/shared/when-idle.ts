@@ -39,7 +39,10 @@ export function whenIdle(work: () => void) {
 
 const REST_MS = 500;
 
-/** Resolves once the owner pauses: for work that blocks the page longer than a frame, such as a large module. */
+/**
+ * Resolves once the owner hasn't used the mouse or the keyboard for half a second. For work that blocks the page longer
+ * than a frame, such as loading a large module.
+ */
 export function whenRested(): Promise<void> {
   return new Promise((resolve) => {
     const watch = new AbortController();

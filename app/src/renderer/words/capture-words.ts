@@ -1,4 +1,5 @@
-// The texts for capturing an application, used by the panel in the main window and the bar above the application.
+// The texts for capturing another application's screens in order to rebuild it. Used by the panel in the main window
+// and by the bar above that application.
 import english from './capture/en.json';
 import { wordTable } from './word-table.ts';
 

@@ -91,7 +91,10 @@ export function failedBecause(claim: string, failure: unknown): string {
   return unansweredText(failure)?.text ?? `${claim} ${friendlyError(failure)}`;
 }
 
-/** The title of an error message: `claim`, or a neutral title if the change may have succeeded. */
+/**
+ * The title of an error message: `claim`, which says what has failed, or a neutral title if the change may have
+ * succeeded.
+ */
 export const failureTitle = (claim: string, failure: unknown) =>
   [NO_ANSWER, CHECK_FIRST].includes(readFailure(failure).code) ? t('repeat_title') : claim;
 

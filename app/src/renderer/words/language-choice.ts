@@ -39,7 +39,10 @@ async function changeLang(code: string) {
   window.dispatchEvent(new Event('desktop-language-change'));
 }
 
-/** Makes a small window use the main window's language, now and after each change. */
+/**
+ * Makes a page outside the main window, such as the launcher, use the main window's language, now and after each
+ * change.
+ */
 export function followLanguage(onChange?: () => void): Promise<void> {
   async function speak() {
     chosen = undefined;
@@ -55,7 +58,7 @@ export function followLanguage(onChange?: () => void): Promise<void> {
   return speak();
 }
 
-/** Fills both language pickers, and may be called again. */
+/** Fills the language pickers of the sign-in page and of the settings. May be called again. */
 export function initLangPickers() {
   for (const id of pickers) {
     const picker = $<HTMLSelectElement>(id);

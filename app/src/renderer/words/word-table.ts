@@ -1,4 +1,5 @@
-// The texts of a screen, a kit or a panel: a JSON file for each language. The English one defines the keys.
+// The texts of a screen, of a panel, or of parts that several screens share (a kit): a JSON file for each language. The
+// English one defines the keys.
 import { asFilled } from './isolate.ts';
 import {
   isWordKey,

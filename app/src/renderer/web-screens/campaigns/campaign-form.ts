@@ -127,8 +127,9 @@ const SENT = [
 ] as const;
 
 /**
- * The times that the strategy needs; all other times are emptied. The platform begins a "spread" as soon as it's
- * confirmed, so a spread with a later start is sent as a "window" of the same length.
+ * The times that the chosen `send_strategy` needs; all other times are emptied. "spread" distributes the messages over
+ * some hours, "window" between two times. The platform begins a "spread" as soon as it's confirmed, so a spread with a
+ * later start is sent as a "window" of the same length.
  */
 function scheduleSent(form: CampaignForm): { [Key in keyof Required<SendTimes>]: SendTimes[Key] } {
   const { send_strategy, send_window_start_at, send_window_end_at, send_window_timezone, spread_hours } =

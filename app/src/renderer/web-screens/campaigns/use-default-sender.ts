@@ -3,8 +3,8 @@ import { defaultSender } from '../messages/email-senders.ts';
 import type { MessageApi } from '../messages/requests.ts';
 
 /**
- * Chooses the usual email sender while `isMissing`. The picker in the step "Message" does the same, but an owner who
- * writes quickly leaves that step before the platform has named the senders.
+ * Chooses the default email sender (see `defaultSender`) while `isMissing`. The picker in the step "Message" does the
+ * same, but an owner who writes quickly leaves that step before the platform has named the senders.
  */
 export function useDefaultSender(
   { emailSenders }: Pick<MessageApi, 'emailSenders'>,

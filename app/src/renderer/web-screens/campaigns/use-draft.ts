@@ -8,7 +8,7 @@ const QUIET_MS = 1000;
 interface Given {
   store: DraftStore;
   form: CampaignForm;
-  /** Whether to store drafts. False for a planned send, and while the composer is locked. */
+  /** Whether to store drafts. False for a planned send, and while an action such as confirming is running. */
   isActive: boolean;
   /** True if the owner has changed something since the composer was opened. */
   hasChanged: boolean;

@@ -10,8 +10,8 @@ interface Shown<Seen> {
 }
 
 /**
- * Call the returned function before sending, paying, approving or locking. It returns false, and tells the owner, if
- * what they see is outdated.
+ * Call the returned function before an action that sends, pays or approves something, or that locks a month of working
+ * hours. It returns false, and tells the owner, if what they see is outdated.
  */
 export function useAsShown() {
   const { box, portal, ctx } = useStage();

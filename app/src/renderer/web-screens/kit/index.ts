@@ -1,4 +1,5 @@
-// The parts that web screens share. For buttons, notes and rows use the window's own classes.
+// The parts that web screens share. For buttons, notes and rows use the CSS classes of
+// `renderer/controls/` and `screens/host/host.css`.
 import './kit.css';
 import { speakHebrewOf } from '../runtime/speech.ts';
 

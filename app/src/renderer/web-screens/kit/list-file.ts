@@ -8,7 +8,7 @@ export async function listText(file: Blob): Promise<string> {
   return unparse(parse<string[]>(rows, { delimiter }).data);
 }
 
-/** For routes that take a file: the table as a CSV file, but an Excel workbook as it is. */
+/** For requests to the platform that upload a file: the table as a CSV file, but an Excel workbook as it is. */
 export async function plainListFile(file: File): Promise<File> {
   if (/\.xls[xm]$/i.test(file.name)) return file;
   return new File([await listText(file)], file.name.replace(/\.tsv$/i, '.csv'), { type: 'text/csv' });

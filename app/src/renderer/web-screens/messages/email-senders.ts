@@ -1,4 +1,5 @@
-// The senders of a business's email: the account's own, and those of its apps.
+// The senders of a business's email: the account's own, and those of the apps that the business has built on the
+// platform.
 import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
 import type { Speech } from '../runtime/index.ts';

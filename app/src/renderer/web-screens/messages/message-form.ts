@@ -10,7 +10,7 @@ interface SmsOptions {
 export interface EmailOptions {
   language?: string;
   preheader?: string;
-  /** Empty means "General". */
+  /** The id of the email's topic; empty for the topic "General". */
   topic_id?: string;
   experiment?: EmailExperiment;
 }

@@ -77,7 +77,7 @@ export function messageApi(request: Request) {
         status: asText(asRecord(result).status) || asText(approval_status) || 'PENDING',
       };
     },
-    /** Returns the draft's id in the message library. */
+    /** Returns the id under which the draft is stored in the owner's message library on the platform. */
     async saveTemplateDraft(body: object, id?: string) {
       const answer = id
         ? await request(route`/api/audience/templates/local/${id}`, { method: 'PUT', body })

@@ -10,7 +10,7 @@ export interface SequenceStep {
   timing: 'absolute' | 'relative';
   /** As typed in the date field, in the campaign's time zone. */
   send_at?: string;
-  /** Minutes from the reference date, negative before it. */
+  /** Minutes from the sequence's reference date, which the owner sets for all its sends; negative before that date. */
   offset_minutes?: number;
   /** The fields in which this send's message differs from the campaign's; none if it sends the campaign's message. */
   content?: MessageForm;

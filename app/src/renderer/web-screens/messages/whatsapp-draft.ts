@@ -32,7 +32,7 @@ export interface WhatsAppMessageDraft {
   attempted?: boolean;
   /** The submitted message's parts, by which the app notices that an account has another message of this name. */
   expected_components?: TemplateComponent[];
-  /** The id of the draft's copy in the message library. */
+  /** The id of the draft's copy in the owner's message library on the platform. */
   local_id?: string;
   /** The components of the approved template that the draft was copied from. */
   original_components?: TemplateComponent[];

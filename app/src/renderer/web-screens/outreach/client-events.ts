@@ -1,5 +1,5 @@
-// Reports to the platform that a request got no usable answer, so that a lost save still shows in the activity log.
-// Each report waits in the window's session storage until the platform has taken it.
+// Reports to the platform that a request got no usable answer, so that a lost save still shows in the platform's
+// activity log. Each report waits in the window's session storage until the platform has taken it.
 import { DAY_MS } from '../../../shared/durations.ts';
 
 export interface AudienceClientEvent {

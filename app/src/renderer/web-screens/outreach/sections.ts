@@ -45,7 +45,7 @@ const aliases: Record<string, string> = {
   chats: 'conversations',
 };
 
-/** Finds the section for a word in the address. Any unknown word leads to the lists. */
+/** Finds the section for a word in the address. Any unknown word leads to the section with the contact lists. */
 export function normalizeAudienceSection(word = ''): AudienceSection {
   const given = word.trim().toLowerCase();
   return sectionIds.find((id) => id === (aliases[given] ?? given)) ?? 'lists';

@@ -46,7 +46,7 @@ export interface LeadsWorkspaceProps {
   /** Whether the flow has unsaved edits. */
   dirty: boolean;
   onDirty: OnDirty;
-  /** Asks the chat to apply a recommendation. */
+  /** Sends a recommendation to "Build by chat", which then proposes a change of the flow. */
   onRefine(text: string): void;
 }
 

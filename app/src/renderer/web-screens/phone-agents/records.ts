@@ -67,7 +67,10 @@ interface LeadQualification {
   criteria: { id: string; title: string; instructions: string; weight: number }[];
 }
 
-/** What callers hear and are asked. Optional records may be missing; their default values then apply. */
+/**
+ * What callers hear and are asked. Optional groups of settings, such as `voice`, may be missing; their default values
+ * then apply.
+ */
 export interface VoiceFlowDocument {
   name: string;
   purpose: string;

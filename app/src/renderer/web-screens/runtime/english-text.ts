@@ -11,7 +11,10 @@ interface TextIndex {
   templates: NonNullable<ReturnType<typeof compileTextTemplate>>[];
 }
 
-/** Keys of texts that only our own screens show. The platform's sentences are never looked up among them. */
+/**
+ * Matches the keys of texts that the app shows but the platform never sends. The platform's sentences are never looked
+ * up among them.
+ */
 const ONLY_BY_KEY =
   /^(agentDeliveryReview|bizflow|claudePage|connectionManager|connectionsPage|connectorsCard|globalSecretsPage|mcp|meetings|phone|secretsCard|workspace)\./;
 

@@ -11,7 +11,7 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   signal?: AbortSignal | null;
   /** After this time the request counts as unanswered. If it is a change, the owner is asked before it is repeated. */
   timeoutMs?: number;
-  /** For routes of agents: the business that the agent belongs to; "" for the whole account. */
+  /** For requests about an agent: the business that the agent belongs to; "" for the whole account. */
   business?: string;
   /** The name of a field that is left out of the answer's lists, because the page doesn't show it. */
   omit?: string;

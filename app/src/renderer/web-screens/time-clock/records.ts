@@ -1,4 +1,4 @@
-// The platform's records, and the functions that read them.
+// The platform's records for the time clock, such as employees and shifts, and the functions that read them.
 import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { listOf, objectOf, recordOf } from './request.ts';
 
@@ -116,7 +116,7 @@ export const readSites = (answer: unknown): Site[] =>
 
 const numberOrNull = (value: unknown) => (asText(value) === '' ? null : asNumber(value));
 
-/** Hours beyond `hours` are paid at `rate`: 1.25 is 125 %. */
+/** Working hours beyond the first `hours` of a day are paid at `rate`: 1.25 is 125 %. */
 export type Tier = [hours: number, rate: number];
 
 export interface RuleSetRules {

@@ -1,4 +1,5 @@
-// Checking, saving and approving a journey.
+// Checking, saving and approving a journey. A journey is a workflow for contacts: its steps send them messages, wait
+// for replies and so on.
 import { allIssues, hasErrors, type JourneyIssue } from './model/checks.ts';
 import { sameJourneyGraph, type JourneyGraph } from './model/graph.ts';
 import type { JourneyApi, JourneyFields, JourneyWorkflow } from './requests.ts';

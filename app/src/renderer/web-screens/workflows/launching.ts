@@ -23,7 +23,7 @@ export const newLaunch = (): JourneyLaunchForm => ({
 export type LaunchBody = ReturnType<typeof launchBody>;
 export type LaunchReach = Awaited<ReturnType<JourneyApi['reach']>>;
 
-/** The request for a launch. The entry message comes from the journey, not from the form. */
+/** The request for a launch. The first message's template is taken from the journey's steps, not from the form. */
 function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
   const data = entryTemplateNode({ graph })?.data ?? {};
   return {
@@ -37,7 +37,10 @@ function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
 }
 
 interface Asking {
-  /** Asks the owner. If the list has grown since the last question, `before` has the figures of that question. */
+  /**
+   * Asks the owner. If the launch would now reach more contacts than at the last question, `before` has the earlier
+   * figures.
+   */
   isWanted(body: LaunchBody, reach: LaunchReach, before?: LaunchReach): Promise<boolean>;
   /** Whether the platform's journey is still as the owner sees it. If not, shows what has changed. */
   isShown(): Promise<boolean>;

@@ -1,4 +1,5 @@
-// A sender on the business's own domain: its profile, the rules that the owner accepts, and its DNS records.
+// A sender on the business's own domain: the details that the owner fills in (`PROFILE`), the rules that the owner
+// accepts, and the domain's DNS records.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';

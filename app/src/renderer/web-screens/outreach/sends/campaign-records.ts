@@ -67,7 +67,7 @@ export interface DeliveryFailureSummary {
   groups: FailureGroup[];
 }
 
-/** Reads the summary of failures; undefined if the answer has none. */
+/** Reads why messages couldn't be delivered, and how many; undefined if the answer doesn't tell. */
 function readFailures(value: unknown): DeliveryFailureSummary | undefined {
   const { total, groups } = asRecord(value);
   if (typeof total !== 'number' || !Number.isFinite(total) || !Array.isArray(groups)) return undefined;

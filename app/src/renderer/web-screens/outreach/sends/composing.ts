@@ -34,7 +34,7 @@ interface Place {
   goToSection: GoToSection;
   /** Whether the address is that of the composer, also while the owner is on another screen. */
   isComposerShown: boolean;
-  /** Removes the draft from the address to which the owner returns. */
+  /** Removes the draft from the address of the section "Campaigns", so that it isn't opened there again. */
   forgetDraft(): void;
 }
 

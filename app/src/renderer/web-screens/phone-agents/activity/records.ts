@@ -5,7 +5,7 @@ import { readRunState, type RunState } from '../simulation.ts';
 /** Where a conversation took place. */
 export type Source = 'phone' | 'simulation';
 
-/** What a caller has confirmed, by field key. */
+/** The details that a caller has confirmed, by the key of the flow's field. */
 export type Facts = Record<string, string>;
 
 interface SourceFigures {
@@ -65,11 +65,11 @@ export interface TurnAnswer {
   speech: string;
   receipt?: Receipt;
   trace?: { from: string; path: string[] };
-  /** Why the platform rejected the language model's decision. */
+  /** Why the language model's decision in this turn wasn't carried out, such as "model_timeout". */
   rejection?: string;
 }
 
-/** One conversation with the flow engine, by phone or in writing. */
+/** One conversation in which the platform follows an agent's flow, by phone or in writing. */
 export interface FlowRun {
   id: string;
   version: number;

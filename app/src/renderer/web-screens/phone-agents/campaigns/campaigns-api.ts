@@ -22,7 +22,7 @@ import {
 
 interface ListUpload extends ChosenList {
   default_country: string;
-  /** Needed only where the calling safety rules apply. */
+  /** Where these people agreed to be called. Needed only if the platform limits the account's calls. */
   consent_source?: string;
 }
 

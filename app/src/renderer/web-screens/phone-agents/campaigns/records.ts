@@ -27,7 +27,7 @@ export interface CampaignAgentSettings {
   questions: string[];
   style: string;
   callback_number: string;
-  /** Null for the conversation engine's own voice. */
+  /** Null for the standard voice of the service that holds the conversation. */
   speech: SpeechVoiceChoice | null;
 }
 

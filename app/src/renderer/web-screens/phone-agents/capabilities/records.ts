@@ -135,7 +135,10 @@ export const newParameter = (): OperationParameter => ({
 
 export const isPublic = ({ visibility }: CapabilitySource) => visibility === 'public';
 
-/** A new binding for another app. Nothing of the old binding stays, since each app has its own tables. */
+/**
+ * The settings for reading the records of another app. None of the old settings stay, since each app has its own
+ * tables.
+ */
 export const bindingOf = (app_id: string, forEveryone: boolean): ServiceBinding => ({
   ...emptyServiceBinding,
   app_id,

@@ -19,7 +19,7 @@ const connectionActionLabels = (say: Say): Labels => ({
 });
 export const actionLabel = (say: Say, action: string) => labelled(connectionActionLabels(say), action);
 
-/** The word for the status of the published connections, or of what they started after a call. */
+/** The word for the status of an agent's published connections, or of an action that they have started after a call. */
 export const handoffStatus = (say: Say, status: string) =>
   labelled(
     {

@@ -1,4 +1,4 @@
-// The published revisions, and the one that the draft is compared with.
+// The published revisions of an agent's flow, and the one with which the draft is compared.
 import type { VoiceAgentProfile } from '../records.ts';
 import type { RevisionRow, VoiceFlowRevision } from './routes.ts';
 

@@ -49,7 +49,7 @@ export function useAgentDraft(initial: VoiceAgentProfile) {
         copy.end();
         setNow((was) => takeAnswer(was, listed));
       },
-      /** Shows the merged agent, after the owner has decided whose changes stay. */
+      /** Shows the agent after the owner has decided which changes stay: their own or somebody else's. */
       settle(stored: VoiceAgentProfile, parts: AgentParts) {
         const next = openWithParts(stored, parts);
         setNow(next);

@@ -9,7 +9,7 @@ export interface Point {
   y: number;
 }
 
-/** Both lines of the chart on one scale, whose highest value is the busiest day. */
+/** The chart's lines for conversations and for those with a lead. Both have the same scale, up to the busiest day. */
 export function trendLines(daily: Day[]): { runs: Point[]; leads: Point[] } {
   const most = Math.max(1, ...daily.map(({ conversations }) => conversations));
   const line = (valueOf: (day: Day) => number) =>

@@ -1,4 +1,4 @@
-// Labels for a call, its phone line and the results of its tools.
+// Labels for a call, for its phone line, and for what the tools have returned that the agent used in the call.
 import type { Speech } from '../../runtime/index.ts';
 
 type Say = Speech['say'];

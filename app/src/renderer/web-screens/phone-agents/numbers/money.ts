@@ -21,5 +21,5 @@ export function parseUsdAmount(text: string): number | undefined {
   return amount > 0 && amount < 1_000_000 ? amount : undefined;
 }
 
-/** A limit in dollars, such as "$5" or "$2.50". */
+/** The smallest or largest amount that is allowed in a field, such as "$5" or "$2.50". */
 export const formatUsdBound = (amount: number) => dollars(amount);

@@ -1,4 +1,4 @@
-// The defaults for records that a flow lacks. The platform uses the same defaults.
+// The defaults for groups of settings, such as `voice`, that a flow lacks. The platform uses the same defaults.
 import type { VoiceFlowDocument } from '../records.ts';
 
 export const defaultVoice = {

@@ -1,7 +1,9 @@
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import type { VoiceAgentProfile } from '../records.ts';
 
-/** The phone numbers and conversation engines with which the account can make calls. */
+/**
+ * The phone numbers with which the account can make calls, and the services that can hold the conversation ("engines").
+ */
 export interface PhoneOptions {
   enabled: boolean;
   /** The owner's own phone number, if it is verified. */

@@ -36,7 +36,10 @@ export const settingsToForm = (settings: TimeClockSettings, language: string): S
   notify_owner: settings.reminders.notify_owner,
 });
 
-/** A business without settings starts with its rule set's numbers, or overtime would be unpaid. */
+/**
+ * A business without saved settings starts with the hours and rates of its rule set, such as the one for Israel.
+ * Without them, overtime would be unpaid.
+ */
 export function withFirstRules(
   form: SettingsForm,
   saved: TimeClockSettings,

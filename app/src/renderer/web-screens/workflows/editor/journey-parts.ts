@@ -1,5 +1,5 @@
 // How unsaved changes to a workflow are stored: each step and connection is a separate part, so that what somebody else
-// has changed in another part stays. Counters are left out, because nobody edits them.
+// has changed in another part stays. How many contacts have passed a part is left out, because nobody edits that.
 import type { Translate } from '../words.ts';
 import { normalizeJourneyGraph } from '../model/graph.ts';
 import type { Page } from './open-journey.ts';

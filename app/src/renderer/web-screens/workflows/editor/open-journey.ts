@@ -82,7 +82,10 @@ export const applyEdit = (now: OpenJourney, { graph, ...selected }: Edit): OpenJ
 export const undo = (now: OpenJourney): OpenJourney => ({ ...now, edits: undoEdit(now.edits), typing: '' });
 export const redo = (now: OpenJourney): OpenJourney => ({ ...now, edits: redoEdit(now.edits), typing: '' });
 
-/** For changes that aren't the owner's, such as new counters, after which nothing has to be saved. */
+/**
+ * For changes that aren't the owner's, such as new counts of contacts in the steps, after which nothing has to be
+ * saved.
+ */
 export function updateWithoutEdit(
   now: OpenJourney,
   next: (graph: JourneyGraph) => JourneyGraph,

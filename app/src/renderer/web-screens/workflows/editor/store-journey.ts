@@ -16,7 +16,7 @@ interface Storing {
   doc: Pick<JourneyDocument, 'copy' | 'follow' | 'graph'>;
   tx: Translate;
   say: Speech['say'];
-  /** Changes the settings before they are saved, for example to add a version. */
+  /** Changes the settings before they are saved, for example to store the present steps there as a version. */
   settingsOf?(settings: Data, page: Page): Data;
 }
 

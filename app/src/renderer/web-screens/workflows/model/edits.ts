@@ -43,7 +43,10 @@ const newEdge = (
   ...{ id: newElementId('edge'), source, target, label, condition },
 });
 
-/** A connection that leaves a split begins with an even share. */
+/**
+ * The condition of a new connection. Connections that leave a split, which divides the contacts, begin with equal
+ * shares.
+ */
 const firstCondition = (source: JourneyNode | undefined): JourneyCondition =>
   source && normalizeNodeType(source.type) === 'split' ? { weight: 1 } : {};
 

@@ -26,7 +26,7 @@ export function messagePreviewOf(
   return kind === 'whatsapp_message' ? freeMessage(data) : undefined;
 }
 
-/** The template of a step's message. None if accounts have different texts under the same name. */
+/** The template of a step's message. None if several WhatsApp accounts have different texts under the same name. */
 function templateOf(data: Data, templates: MessageTemplate[]) {
   const [name, account] = [asText(data.template_name), asText(data.sender_waba_id)];
   const language = asText(data.template_language) || 'he';
