@@ -31,8 +31,8 @@ export interface Settings {
   /** The language that the owner has chosen. If it is missing, the system's language is used. */
   ui_language?: string;
   /**
-   * Maps the names of capabilities to whether the owner has switched them on. Values other than true and false are
-   * ignored.
+   * Maps the names of agents' optional capabilities to whether the owner has switched them on. Values other than true
+   * and false are ignored.
    */
   features?: Record<string, unknown>;
   /** Whether computer control may read the controls of the front window. Only false forbids it. */

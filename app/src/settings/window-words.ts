@@ -1,4 +1,4 @@
-/** Keys of the window's word tables that the main process uses too. The build copies only these. */
+/** Keys of the window's words that the main process uses too. The build gives the main process only these words. */
 import type windowEnglish from '../renderer/words/window/en.json';
 import { WARNINGS, type Warning } from '../shared/approval-notes.ts';
 import { ACTION_KINDS, type ShownKind } from '../shared/action-kinds.ts';

@@ -92,7 +92,7 @@ export const ACTION_KINDS = {
 } as const satisfies Record<string, KindFacts>;
 
 export type ActionKind = keyof typeof ACTION_KINDS;
-/** The kinds that the owner sees: all except the single steps of a control session. */
+/** The kinds that the owner sees: all except the single steps by which an agent controls a browser or the computer. */
 export type ShownKind = Exclude<ActionKind, 'control_step'>;
 
 /** Whether this version of the app knows the kind. Rules and the activity log may name kinds of other versions. */

@@ -1,9 +1,10 @@
 // Lists every message between a page and the main process, one row each. The rows give the types of `qv2`, the object
 // by which pages send and receive these messages, and of the handlers in the main process.
 //
-// How a request travels: a page calls `qv2.name(…)`, or `own.name(…)` if it belongs to a business. The row here names
-// the call's channel. `channels/registry.ts` checks the sender and sets the business. A short handler in `channels/`
-// calls the module that does the work, which sends requests by the platform client. `askedBy` limits a row to one page.
+// How a request travels: a page calls `qv2.name(…)`. For a request about one business, it calls `name(…)` on that
+// business's `BusinessCalls` instead. The row here names the call's channel. `channels/registry.ts` checks the sender
+// and sets the business. A short handler in `channels/` calls the module that does the work, which sends requests by
+// the platform client. `askedBy` limits a row to one page.
 // For each row, add an example call to `tests/support/plausible-calls.ts`.
 import * as agents from './channels/agents.ts';
 import * as chat from './channels/chat.ts';

@@ -1,8 +1,8 @@
 // The fields that signers can fill in on a contract.
 
 /**
- * The kind of answer that a field gets. It decides which rules the field can have, and how the answer is checked and
- * shown.
+ * The kind of answer that a field gets. It decides which rules the owner can set for the answer, such as a minimum
+ * value, and how the answer is checked and shown.
  */
 export type Answer = 'text' | 'number' | 'date' | 'choice' | 'tick' | 'signature' | 'file';
 

@@ -27,8 +27,8 @@ export function marked(thrown: unknown): Failure {
 }
 
 /**
- * The message of anything thrown. Doesn't use `instanceof Error`, which is false for the crawler's errors: the crawler
- * runs in a context of its own.
+ * The message of anything thrown. Doesn't use `instanceof Error`, which is false for errors of the code that captures
+ * other applications (`switching/core/`): that code runs in a JavaScript context of its own.
  */
 export function messageOf(failure: unknown): string {
   const { message } = Object(failure) as { message?: unknown };

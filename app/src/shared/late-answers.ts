@@ -1,11 +1,11 @@
-// Tells which answers still count, since they may come late and in another order than they were asked for. Make one
-// `begin` for each thing that the answers change, and call it before each request: `const isWanted = begin()`. When the
-// answer is there, ask `isWanted()`.
+// Tells which answers still count, since they may come late and in another order than they were asked for. For each
+// thing that the answers change, make one function: `const begin = newest()` or `const begin = readsInOrder()`. Call it
+// before each request: `const isWanted = begin()`. When the answer is there, ask `isWanted()`.
 
 /**
  * Only the answer to the newest request counts. Use this if each request is about something else, as in a search. After
- * a change, call `begin()` without a request: answers that are still on their way don't contain the change. Screens
- * have `ctx.newest()`.
+ * a change, call `begin()` without a request: answers that are still on their way don't contain the change. In a
+ * screen, use `ctx.newest()` instead.
  */
 export function newest(): () => () => boolean {
   let begun = 0;

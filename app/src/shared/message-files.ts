@@ -52,7 +52,10 @@ export interface ReadFile extends FileName {
   at: number;
 }
 
-/** The state of an attached file. "failed": the message is sent without it. "lost": the page was closed too early. */
+/**
+ * The state of an attached file. "failed": the message is sent without it. "lost": the page was closed before the main
+ * process had the whole file.
+ */
 export type FileState = ReadFile | 'failed' | 'lost';
 
 /** Makes a `ReadFile` of the answer to an upload. Undefined if the platform found no text in the file. */
@@ -69,7 +72,7 @@ export function readFile(answer: unknown, name: string): ReadFile | undefined {
   };
 }
 
-/** How long a reference to a picture is used. It expires after six hours, so half an hour is left for the run. */
+/** How long a reference to a picture is used. It expires after six hours, so the agent has half an hour to open it. */
 const REF_LIVES = 5.5 * 3600_000;
 
 /** Puts a message together from the owner's text and the attached files. */

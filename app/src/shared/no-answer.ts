@@ -4,7 +4,7 @@
 export const NO_ANSWER = 'NO_ANSWER';
 /** The change got no answer, and a check on the platform has shown that the change wasn't done. */
 export const NOT_ARRIVED = 'NOT_ARRIVED';
-/** The change wasn't sent, since an earlier change like it may have been done and the owner wants to check first. */
+/** The change wasn't sent: an earlier try of the same change may have been done, and the owner wants to check first. */
 export const CHECK_FIRST = 'CHECK_FIRST';
 /** The decision wasn't sent, since an earlier, different decision about the same thing was already done. */
 export const DECIDED_BEFORE = 'DECIDED_BEFORE';

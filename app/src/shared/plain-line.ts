@@ -4,7 +4,7 @@ import { cut } from './cut.ts';
 /** How many characters are read. Some patterns below would be slow on long malicious texts. */
 const mostRead = 4000;
 
-/** One line of text without the marks of Markdown. An excerpt may begin or end inside a link or a table. */
+/** One line of text without the marks of Markdown. `text` may be an excerpt that begins or ends in a link or table. */
 export function plainLine(text: unknown): string {
   return cut(String(text ?? '').replace(/```[^]*?```/g, ' '), mostRead)
     .replace(/!?\[([^\]]*)\]\([^)]*(?:\)|$)/g, '$1')

@@ -11,7 +11,7 @@ export type Route = string & { readonly encoded: unique symbol };
 /**
  * Makes a platform path: route`/api/agents/${agent}/messages/search?limit=12&q=${words}`. Each value before the "?"
  * becomes one segment, and each value after it one query value. If that is `undefined`, its name is left out too. A
- * fragment ("#…") is never sent: it names the thing that a change is about, see `changeOf`.
+ * fragment ("#…") is never sent. It tells the app which record a request changes, if several records share one path.
  */
 export function route(fixed: TemplateStringsArray, ...values: (string | number | undefined)[]): Route {
   let path = '';

@@ -2,10 +2,10 @@
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>;
 
 /**
- * The main window's shortcuts, in the order of its help sheet. They work in every page of the window: if another has
- * the focus, the shell sends the keys to the main window's own page. What they do is in `renderer/commands.ts`. A new
- * sign, such as ".", also needs a row in `SIGN_KEYS` and a change of `keyName`. If a screen uses the same keys for
- * itself, its `data-own-keys` must name them.
+ * The main window's shortcuts, in the order of its help sheet. They work in every page of the window: if another page
+ * has the focus, the main process sends the keys to the main window's own page. What they do is in
+ * `renderer/commands.ts`. A new sign, such as ".", also needs a row in `SIGN_KEYS` and a change of `keyName`. If a
+ * screen uses the same keys for itself, its `data-own-keys` must name them.
  */
 export const windowKeys = [
   'MOD+N',

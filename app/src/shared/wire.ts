@@ -89,7 +89,8 @@ function fromBase64(text: string): Uint8Array {
 
 /**
  * A message from a page to the main process. "ask" gets an answer, "say" doesn't. `long` has the ids of values that
- * were sent separately before. `business` is set for calls about a business, `visit` for calls of a screen.
+ * were sent separately before. `business` is set for calls about a business. `visit` is set for calls of a screen: the
+ * id of this opening of the screen.
  */
 export type FromPage =
   | {
@@ -103,7 +104,7 @@ export type FromPage =
     }
   | { kind: 'say'; channel: string; text: string; long: string[] };
 
-/** The platform's error answer, for pages that need its data: the error thrown there has the same two fields. */
+/** The platform's error answer, for pages that need its data. The error that a page's call throws has these fields. */
 export interface Refusal {
   status: number;
   data: unknown;

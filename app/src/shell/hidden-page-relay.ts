@@ -14,7 +14,7 @@ export const deadEnd = (port: number) => ({
 
 export const isReachedDirectly = (address: string) => new URL(address).hostname.endsWith(ownHosts);
 
-/** Removes all ways to the network except the relay. Runs in every frame before its own scripts. */
+/** Removes all ways to the network that `answerByRelay` can't control. Runs in every frame before its own scripts. */
 export const removeSocketsAndWorkers = `
   for (const name of ['WebSocket', 'WebSocketStream', 'WebTransport', 'RTCPeerConnection', 'webkitRTCPeerConnection', 'Worker', 'SharedWorker'])
     delete globalThis[name];

@@ -45,7 +45,7 @@ export async function watchHiddenPage(
     }
     refused.add(networkId);
     if (!isIcon) onTrouble({ kind: 'refused', address });
-    // with the reason "Aborted" the page stays unchanged
+    // with the reason "Aborted" the browser keeps the present document and shows no error page
     return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
 

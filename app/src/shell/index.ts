@@ -1,4 +1,4 @@
-// The shell that the whole process uses.
+// The shell that the whole process uses: it provides windows, pages and the services of the desktop.
 import type { Shell } from './types.ts';
 
 export * from './types.ts';

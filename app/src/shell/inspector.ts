@@ -1,4 +1,5 @@
-// Lets the capture service control a foreign page by a DevTools session, and load addresses with the page's cookies.
+// Lets the code that captures another application (`switching/`) control the application's page by a DevTools session,
+// and load addresses with the page's cookies.
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
 import type { Inspector } from './types.ts';
 

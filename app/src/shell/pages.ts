@@ -193,7 +193,7 @@ export function openPage(
   async function prepareFrames(frame: Session, frames: Set<string>, emptyPage?: Promise<unknown>) {
     frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
     frame.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frames.delete(frameId));
-    // in a view with `besideOwner`, `host.js` blocks new windows, so attempts to open one are reported here
+    // in a view that an agent controls, `host.js` blocks new windows, so attempts to open one are reported here
     if (options.besideOwner) frame.on('Page.windowOpen', ({ url }) => navigation.wantsWindow(url));
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'shellEvent') return;

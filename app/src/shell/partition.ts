@@ -1,4 +1,5 @@
-// Storage, cookies and permissions of one partition. Cookies and storage can only be changed through one of its pages.
+// A partition: the storage, cookies and permissions that some pages share, apart from all other pages. Cookies and
+// storage can only be changed through one of the partition's pages.
 import type { Connection, Session } from './browser/pipe.ts';
 import { grant } from './browser/browser.ts';
 import type { LoopbackServer } from './browser/loopback-server.ts';

@@ -1,5 +1,5 @@
-// Filters the requests of sealed pages (see `seal` in `types.ts`) for the whole browser. Also sees requests that the
-// filters of single pages miss, such as those of shared workers.
+// Filters the requests of sealed pages, which may send only the requests that a `Seal` allows. Works for the whole
+// browser, and so also sees requests that the filters of single pages miss, such as those of shared workers.
 import type { Connection } from './browser/pipe.ts';
 import { unheard } from './browser/pipe.ts';
 import type { Seal, Stop } from './types.ts';

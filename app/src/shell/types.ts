@@ -331,7 +331,7 @@ export interface PageEvents {
   'console-error': [message: string];
   /** The details of a request that `judgeRequest` has refused. */
   refused: [refusal: unknown];
-  /** The page has started a worker, or a frame with its own process. The page's session misses their requests. */
+  /** The page has started a worker, or a frame with its own process. `inspect` doesn't show their requests. */
   'lives-beside': [];
   /** The page's process has ended. `reload` starts a new one. */
   gone: [reason: string, exitCode: number];

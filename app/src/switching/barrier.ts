@@ -7,7 +7,7 @@ import { sourceRequestDecision } from './request-policy.ts';
 
 export interface BarrierRule {
   origin: string;
-  /** The only address that isn't checked here, to test whether the next layer of the barrier refuses it. */
+  /** The only address that isn't checked here. A request to it tests whether `page-session.ts` stops requests too. */
   canary: string;
   /** Whether a form is being filled with test values at the moment. No request may send these. */
   filling: boolean;

@@ -1,4 +1,5 @@
-// The messages about outside accounts, agents' requests for access to them, and the secret library.
+// The messages about the owner's accounts at other services, agents' requests for access to them, and the secrets that
+// the owner has stored on the platform.
 import type {
   ActionRequestView,
   CloudSecret,

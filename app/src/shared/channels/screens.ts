@@ -1,4 +1,5 @@
-// The messages of the app's own business screens: `screen` for all of them, `create` for those that make something.
+// The messages of the app's own business screens: `screen` for all of them, `create` for those in which the owner makes
+// something, such as a video, a picture or an app.
 import type {
   ChunkAnswer,
   CoreLiveTicket,

@@ -18,7 +18,7 @@ export const requests = {
 
   /** Answers the event `onUnanswered`: with "heard" at once, then with the owner's decision. */
   answerRepetition: asks<[answer: 'heard' | 'again' | 'check'], void>().on('platform:repeat'),
-  /** Tells that an unanswered change sent to `path` was done. The owner is then not asked before a similar change. */
+  /** Tells that an unanswered change sent to `path` was done. The same change can then be sent without a question. */
   settleWrite: asks<[path: string], void>().on('platform:settle'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),

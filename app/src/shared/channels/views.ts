@@ -62,7 +62,7 @@ export const events = {
   /** Sent after each `onShortcut`: the keys pressed after the shortcut, before this page got the keyboard focus. */
   onLateKeys: tells<[presses: KeyPress[]]>().on('window:late-keys'),
 
-  // After each of these two events, the window's page must measure again where the placed page belongs.
+  // After these events, the window's page must measure again where the live team's page or the preview belongs.
   onEmbedReplace: tells().on('embed:replace'),
   onPreviewReplace: tells().on('preview:replace'),
   onPreviewFile: tells<[file: { url: string; name: string }]>().on('preview:file'),

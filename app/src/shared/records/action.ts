@@ -78,7 +78,7 @@ export interface ControlStateUpdate {
   sessions: ControlSession[];
 }
 
-/** How it was decided whether an action may be done. If the action ended early, the later fields are empty. */
+/** How it was decided whether an action may be done. Fields of steps that the action didn't reach are empty. */
 export interface ActionTrail {
   subject: string;
   decision: '' | 'allow' | 'ask' | 'deny';

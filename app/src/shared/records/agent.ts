@@ -102,7 +102,10 @@ export interface WhatsAppRouting {
 
 export interface WhatsAppLink {
   ok?: boolean;
-  /** Whether the message was delivered to the owner's phone. If not, the owner can open the chat by `wa_link`. */
+  /**
+   * Whether the WhatsApp message that continues the conversation was delivered to the owner's phone. If not, the owner
+   * can open the chat by `wa_link`.
+   */
   delivered?: boolean;
   wa_link?: string;
   /** "verify": the owner's phone number isn't verified. "number": no phone line is free for this agent. */

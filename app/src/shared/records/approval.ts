@@ -135,7 +135,10 @@ export interface SignInRequest {
 
 export interface SignInCard extends SignInRequest {
   id: string;
-  /** "late" and "late_opened": the agent has stopped waiting for the sign-in. */
+  /**
+   * "opened" and "late_opened": the owner has opened the program's sign-in. "late", "late_opened" and "done_late": the
+   * agent has stopped waiting for the sign-in.
+   */
   state: 'waiting' | 'opened' | 'late' | 'late_opened' | 'done' | 'done_late';
 }
 

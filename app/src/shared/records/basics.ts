@@ -116,7 +116,10 @@ export interface FeatureView {
   locked: boolean;
 }
 
-/** A feature that the owner can switch on and off. The fields below are set only for "confined commands". */
+/**
+ * A feature that the owner can switch on and off. The fields below are set only for `sandbox`, which keeps commands
+ * from changing the owner's files.
+ */
 export interface ListedFeature extends FeatureView {
   supported?: boolean;
   available?: boolean;
@@ -145,7 +148,7 @@ export interface AppInfo extends BuildView {
   platform_origin: string;
   /** The domain whose subdomains are the owner's published apps. */
   app_domain: string;
-  /** The script that shows an avatar on the owner's website. `avatar_console` is the account page of its provider. */
+  /** The script that shows an avatar on the owner's website. `avatar_console` is the avatar provider's account page. */
   avatar_script: string;
   avatar_console: string;
   /** The host of the page on which the owner pays for a domain. */

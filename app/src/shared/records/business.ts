@@ -4,7 +4,7 @@ import type { BusinessItem, WaitingQuestion } from './waiting.ts';
 export interface AllBusinessesAnswer {
   /** In the order that the owner has chosen. */
   businesses?: BusinessStanding[];
-  /** The things that wait for the owner, newest first. */
+  /** The approvals, requests and questions that wait for the owner, newest first. */
   waiting?: BusinessWaitingItem[];
 }
 
@@ -29,7 +29,7 @@ export interface BusinessStanding extends BusinessFile {
 
 export interface BusinessReview {
   on?: boolean;
-  /** Whether the review also carries out, without asking, the steps that need no approval. */
+  /** Whether the agent that regularly reviews the business then also takes steps that need no approval, unasked. */
   autonomous?: boolean;
   next_at?: string;
   last_at?: string;

@@ -76,7 +76,7 @@ export interface ControlBarState {
   /** The key of the error's sentence, or "". */
   error: string;
   loadFailed: boolean;
-  /** Whether the status couldn't be read when the bar was last drawn. */
+  /** Whether the capture's status couldn't be read when the bar was last drawn. */
   lost: boolean;
 }
 

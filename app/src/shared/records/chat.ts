@@ -230,7 +230,7 @@ export interface ChatStartInput {
   /** The conversation's id. Missing or empty for a new conversation. */
   conversation_id?: string;
   ui_language?: string;
-  /** The id of the question that this message answers, if a team mission has asked it. */
+  /** The id of the question that this message answers, if a team mission (agents' common work) has asked it. */
   team_mission_input_request_id?: string;
   /** Only "plan" is sent; other values are left out. */
   interaction_mode?: string;

@@ -11,7 +11,10 @@ export interface ConnectionInstance {
 }
 
 export interface CatalogConnector {
-  /** The provider's name. For an app of the integration service, "composio:" and the app's short name. */
+  /**
+   * The provider's name. For a provider that the platform reaches through an integration service, "composio:" and the
+   * provider's short name there.
+   */
   provider: string;
   label?: string;
   description?: string;
@@ -120,7 +123,7 @@ export interface OAuthAttempt {
   /** In milliseconds since 1970, like `deadline`. */
   started_at: number;
   deadline: number;
-  /** Why the app couldn't read the accounts when it last checked the sign-in. */
+  /** Why the app couldn't read the owner's connected accounts when it last checked the sign-in. */
   check_error?: string;
 }
 

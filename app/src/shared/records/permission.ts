@@ -139,8 +139,8 @@ export interface PolicyRequest {
   /** Only for the approval card; no rule depends on it. */
   agent_name?: string;
   /**
-   * The paths that the owner picked for the conversation's work: first the folder, or its private copy if one is open,
-   * then single files.
+   * The paths that the owner picked for the conversation's work: first the folder, then single files. While the
+   * conversation works in a private copy of the folder, the copy's path stands in place of the folder's.
    */
   place?: readonly string[];
   /** The absolute path of the file that is read, written or opened; for a search, the path of the folder. */
@@ -164,7 +164,7 @@ export interface PolicyRequest {
   new_start?: string;
   /** Set if the download comes from this computer or the local network. */
   own_network?: true;
-  /** Set if the file at `path` belongs to this app, or to a server or an AI program that this app starts. */
+  /** Set if the file at `path` is part of this app, an MCP server or AI program, or if a shell or git includes it. */
   is_started?: true;
   /** Further folders that another AI program gets access to. */
   dirs?: readonly string[];

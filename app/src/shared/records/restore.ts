@@ -10,7 +10,7 @@ export interface Uncovered {
   more?: true;
 }
 
-/** A restore point without its lists of files. */
+/** The facts about a restore point, without the lists of the files that were saved or left out. */
 export interface CheckpointSummary extends ActionOrigin {
   id: string;
   /** When the point was made, in ISO 8601. */
@@ -27,18 +27,18 @@ export interface CheckpointSummary extends ActionOrigin {
   owner_id: string;
   /**
    * Why the point was made: the kind of the agent's action before which it was made, "undo restore of " and the id of
-   * another point, or "bring back a copy".
+   * another point, or "bring back a copy" if changes from a conversation's private copy were to be put into the folder.
    */
   reason: string;
   /** Set if the run already had a restore point, but the owner has worked in the folder since that point was made. */
   again?: true;
   /** Set if the folder isn't a work folder: a command named it, and might have worked there. */
   is_other?: true;
-  /** The name of a repository directly in the folder, if the point holds nothing else. */
+  /** Set if only one repository, which is directly in the folder, was saved and nothing else: the repository's name. */
   only?: string;
   /**
-   * Set in the owner's list if no agent has changed anything since the point was made, and the folder isn't a work
-   * folder or has a newer point. Such a point is shown only on request.
+   * Set when restore points are listed for the owner, if no agent has changed anything since this point was made, and
+   * the folder isn't a work folder or has a newer point. Such a point is shown only on request.
    */
   is_minor?: true;
   /** Whether the folder's files were saved. */
@@ -66,7 +66,7 @@ export interface PlannedFile {
   /** The file's path, relative to the restored folder. */
   rel: string;
   does: 'replace' | 'recreate' | 'remove';
-  /** The version that the owner saw in the preview. If the file has changed since, the restore doesn't touch it. */
+  /** Identifies the version shown in the preview. If the file has changed since, the restore doesn't touch it. */
   seen: string;
   /**
    * Set if the file stays as it is unless the owner selects it. "yes": the owner or another program has changed it
@@ -75,7 +75,7 @@ export interface PlannedFile {
   yours?: 'yes' | 'maybe';
   /**
    * Set if an agent has made or changed the file, but the owner may still need this version: it may be the only copy of
-   * something, such as a letter, or a file that stays may use it.
+   * something, such as a letter, or a file that the restore doesn't change may use it.
    */
   isNeeded?: true;
 }

@@ -5,8 +5,8 @@ import type { Route } from '../platform-path.ts';
  * HTTP methods, and two of our own that are sent as POST. The method tells what happens if a request is sent twice.
  * `ASK` changes nothing that the owner would notice: it gets a preview, or the link to a payment page. `SET` has the
  * same result however often it is sent: it stops or sets something, or has an id by which the platform recognises it.
- * This id must be saved with the draft. `POST` does something new each time, so after a lost answer it is sent again
- * only if the owner agrees.
+ * Save this id together with the owner's unsent input, so that a later try has the same id. `POST` does something new
+ * each time, so after a lost answer it is sent again only if the owner agrees.
  */
 export const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'ASK', 'SET'] as const;
 export type Method = (typeof METHODS)[number];
@@ -136,11 +136,11 @@ export interface WebScreenFetchRequest {
   business?: string;
   /** After this time a change counts as unanswered. If missing, the app waits without a limit. */
   timeoutMs?: number;
-  /** A field that the page doesn't show, removed from the answer's lists to make it shorter. */
+  /** A field that the page doesn't show. It is removed from all records in the answer, to make the answer shorter. */
   omit?: string;
   /**
-   * A large field that the page needs only for the record that is open. In the answer's lists, its value is replaced by
-   * a text a few times shorter, which `unpacked` turns back into the value.
+   * A large field that the page needs only for the record that is open. In all records of the answer, its value is
+   * replaced by a text a few times shorter, which `unpacked` turns back into the value.
    */
   pack?: string;
 }

@@ -26,7 +26,7 @@ export interface SidebarLayout {
   main_collapsed: boolean;
   /** Maps the id of each agent to the id of its section. */
   placement: Record<string, unknown>;
-  /** Maps the id of each list to the ids of its agents, in the order that the owner has set by hand. */
+  /** Maps the id of each section, or `SIDE_MAIN`, to the ids of its agents in the order that the owner set by hand. */
   order: Record<string, unknown>;
   pinned: unknown[];
   /** Maps the ids of agents to the names that the owner gave them in the sidebar. */

@@ -16,7 +16,7 @@ export interface VideoProgress {
   id: string;
   title: string;
   stage: VideoStage;
-  /** From 0 to 1, for all exports together. */
+  /** From 0 to 1. If the video is made in several aspect ratios, for all of them together. */
   fraction?: number;
   /** The name of the file that is being read. */
   file?: string;

@@ -50,8 +50,8 @@ export interface WaitingQuestion extends FromAgent {
   /** Details about the answers. `label` is the text of the answer in `choices`. */
   options?: { label?: string; description?: string; recommended?: boolean }[];
   /**
-   * Whether a team mission asks the question. The agent that asks (`asking_agent_name`) may then not be the
-   * conversation's.
+   * Whether the question comes from a team mission: work that agents do together. The agent that asks
+   * (`asking_agent_name`) may then be another one than the conversation's.
    */
   team_mission?: boolean;
   asking_agent_name?: string;

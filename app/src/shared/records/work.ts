@@ -1,4 +1,5 @@
-// The types of the folder and files in which a conversation works, of its changes there, and of its private copy.
+// The types of the folder and files in which a conversation works, of its changes there, and of a private copy of the
+// folder, in which the conversation can work instead.
 import type { DiffHunk } from '../line-diff.ts';
 import type { UndoAnswer } from './activity.ts';
 import type { InUse, Uncovered } from './restore.ts';

@@ -82,7 +82,7 @@ export async function startBrowser(options: BrowserOptions) {
 
 /** Features that are switched off in every browser that the app starts. */
 const UNSAFE = [
-  // sandboxed frames with a process of their own would run before they get the shell's scripts
+  // sandboxed frames with a process of their own would run before `pages.ts` has added its guard scripts to them
   'IsolateSandboxedIframes',
   // the browser itself sends reports and sign-in requests for sites, past all request filters
   ...['Reporting', 'NetworkErrorLogging', 'FedCm'],

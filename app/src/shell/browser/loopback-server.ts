@@ -19,7 +19,10 @@ export interface LoopbackServer {
   close(): void;
 }
 
-/** The path of an empty page on every origin. It needs no cookie. A view starts there to get the origin's process. */
+/**
+ * The path of an empty page on every origin. It needs no cookie. Views for the app's own pages start with it: from
+ * `about:blank`, the browser would have to change the view's process, which is slow.
+ */
 export const emptyPagePath = '/.empty';
 
 export function startLoopbackServer(): LoopbackServer {

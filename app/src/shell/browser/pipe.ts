@@ -119,7 +119,7 @@ export interface Connection {
   close(mostMs?: number): Promise<void>;
   /** Makes the browser end at once if this process is killed, until the returned function is called. */
   endTogether(): Promise<() => void>;
-  /** `write` and `onMessage` are for a second client on the same pipe. */
+  /** `write` and `onMessage` let tests control the browser over the same pipe. */
   write(message: Message): void;
   onMessage(listener: (message: Message) => void): void;
 }

@@ -12,9 +12,9 @@ const [PRIMARY, ATOM, STRING] = [1, 4, 31];
 const MOST_BYTES = 200_000;
 /** The longest wait for the program that owns the selection. */
 const READ_WITHIN_MS = 300;
-/** After an action, the browser may take over the selection up to this much later. */
+/** The browser may take over the selection up to this long after an agent's key press or click. */
 const SELECTED_WITHIN_MS = 150;
-/** The longest wait for an action before the next one may start, in case a page hangs. */
+/** The longest wait for an agent's key press or click before the next one may start, in case a page hangs. */
 const TURN_MS = 2000;
 
 const keepers = new WeakMap<Display, ReturnType<typeof makeKeeper>>();

@@ -80,7 +80,7 @@ export async function setSmallestSize(display: Display, id: number, width: numbe
   display.X.ChangeProperty(0, id, normalHints, sizeHints, 32, values);
 }
 
-/** The states of hidden windows by the windows' ids, kept here because the window manager forgets them. */
+/** Maps the ids of hidden windows to their states, such as "maximised", which the window manager forgets. */
 const kept = new Map<number, number[]>();
 
 type State = keyof Display['atoms'];

@@ -1,5 +1,5 @@
-// Asks the platform's advisor which of the waiting screens matter most, and at the end which screens are missing. The
-// answer may only sort the queue, because the advisor has read untrusted text of the captured application.
+// Asks the platform for advice on a capture: which of the waiting screens matter most, and at the end which screens are
+// missing. The advice may only sort the queue, because it is based on untrusted text of the captured application.
 import type { CaptureClient } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { Fields } from './host.ts';

@@ -159,7 +159,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     },
     uploadNetwork: (id: string, samples: object[]) =>
       call<{ stored?: number }>('POST', of(id, '/network'), { samples }),
-    /** Asks the advisor. `interrupt` ends this call too, since a capture doesn't need advice. */
+    /** Asks the platform for advice (`advisor.ts`). `interrupt` ends this call too: a capture doesn't need advice. */
     advise: (id: string, question: 'plan' | 'audit') =>
       call('POST', of(id, '/advise'), { question }, repeatable.signal),
     uploadAsset(id: string, url: string, kind: string, base64: string, contentType: string) {

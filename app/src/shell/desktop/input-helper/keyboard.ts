@@ -14,7 +14,10 @@ interface Stroke {
 const PACE_MS = 4;
 /** How long alt+tab is held. If this time is too short, the window manager waits for another key. */
 const SWITCH_MS = 200;
-/** The wait before an agent is told that its keys are refused: the owner may just have clicked "Stop". */
+/**
+ * The wait before an agent is told that its keys are refused. If the reason is that the owner has just clicked "Stop",
+ * this process is ended within that time.
+ */
 const STOPPED_WITHIN_MS = 500;
 /** Key codes from here on don't exist on common keyboards. */
 const FIRST_LENDABLE = 136;
