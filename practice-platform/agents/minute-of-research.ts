@@ -2,7 +2,7 @@ import type { Script } from './script.ts';
 
 const suppliers = ['Almond', 'Birch', 'Cedar', 'Dogwood', 'Elm', 'Fir', 'Ginkgo', 'Hazel', 'Ivy', 'Juniper'];
 
-/** Takes a minute, so that there is time to stop it. */
+/** An agent's work that takes a minute, so that there is time to stop the agent. */
 export const minuteOfResearch: Script = async function* ({ pause }) {
   yield { say: 'I’ll ask ten suppliers for their prices. This will take a minute.' };
   for (const supplier of suppliers) {

@@ -84,7 +84,7 @@ export interface QuestionNeed {
   question: string;
   bottom_line?: string;
   options?: { label: string; value?: string; description?: string; recommended?: boolean }[];
-  /** Another agent of a team mission asks this question, through the agent of this conversation. */
+  /** Whether another agent, which works on the same goal, asks this question through this conversation's agent. */
   team_mission?: boolean;
   asking_agent_name?: string;
   /** The script that continues the work. Its message is the owner's answer. */

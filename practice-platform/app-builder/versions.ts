@@ -10,7 +10,7 @@ export function versionRoutes(contentsOf: (call: Call) => Contents) {
 
   const controls = {
     allowRestoring: (isAllowed: boolean) => void (mayRestore = isAllowed),
-    /** From now on, every app has at least `count` versions. Missing ones are added when its list is read. */
+    /** From now on, every app has at least `count` versions. Missing ones are added when its versions are requested. */
     holdVersions: (count: number) => void (more = count),
   };
 

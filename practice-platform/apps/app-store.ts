@@ -92,7 +92,7 @@ const gardenApps = (owner_id: string): App[] =>
 
 export type AppStore = ReturnType<typeof openAppStore>;
 
-/** Finds an app by its id. Refuses apps that are neither the caller's own nor in one of the caller's lists. */
+/** Finds an app by its id. Refuses apps that are neither the caller's own nor in the business that the call names. */
 export function ownApp({ accountOf }: Accounts, { appsOf, allApps }: AppStore, call: Call, id?: string): App {
   const { id: ownerId } = accountOf(call);
   const app = allApps().find((one) => one.id === id);

@@ -28,7 +28,7 @@ export function appRoutes(
     return page(app.name ?? app.id, html`<p>${app.tagline ?? app.description ?? ''}</p>`);
   }
 
-  /** Open to everybody. Shows an owner's app as it was last published. Of a public app, it shows the description. */
+  /** Open to everybody. Shows an owner's app as it was last published, but only the description of a gallery's app. */
   function live(call: Call) {
     const app = appOf(call);
     if (app && publicApps.includes(app)) return preview(call);

@@ -75,7 +75,7 @@ type Change = [hoursAgo: number, summary: string, path?: string, content?: strin
 const page = (name: string) => [`pages/${name}.jsx`, homePage(name, 'Order ahead')] as const;
 const outside = (kind: string, rest: string) => `MCP before ${kind}: ${rest}`;
 
-/** Several changes within minutes, as an outside tool makes them. */
+/** Several changes within minutes, as made by another program that edits the app by MCP. */
 const burst: Change[] = [
   ['pages/Menu.jsx', homePage('Menu', 'Rye, challah and rolls')],
   ['pages/Menu.jsx', homePage('Menu', 'Rye, challah, rolls and cakes')],

@@ -1,4 +1,5 @@
-// Results of visitors' calls. Conversations, requests and cases are all read from one record per call.
+// Results of visitors' calls. The record of a call gives its conversation, the requests in it and, if it has left
+// anything for the owner, a case.
 import { randomUUID } from 'node:crypto';
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { timeAt } from '../server/routes.ts';

@@ -95,7 +95,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         origins.every((one) => one === `${source.origin}/*`),
     },
     windows: {
-      /** Returns the owner's window. Never opens one, since a window that the owner has closed would then come back. */
+      /** Returns the window with the captured application. Never opens one, since the owner may have closed it. */
       async create() {
         if (!source.window) throw new Error('source_window_closed');
         return { id: WINDOW, tabs: [{ id: tabId() }] };

@@ -11,7 +11,7 @@ const CANARY_MS = 5000;
 interface Frame {
   /** The frame's id in the DevTools protocol. */
   frameId: string;
-  /** The frame's number for the crawler, which stays the same during the capture; 0 is the top document. */
+  /** The frame's number for the crawler; 0 is the top document. If the page around it reloads, the number changes. */
   id: number;
 }
 
@@ -127,7 +127,7 @@ export function makePageSession(
     tell(event, values);
     if (event !== 'Network.requestWillBeSent' || source.mode !== 'scan' || !request) return;
     if (request.url === source.canary) return;
-    // reports the refusal itself, since the browser doesn't always report requests that the barrier refused
+    // reports the refusal itself, since the browser doesn't always report the requests that `barrier.ts` has refused
     const asked = observedRequest(request, String(values['type'] ?? ''));
     if (sourceRequestDecision(rules, source.origin, asked).allow === false)
       tell('Network.loadingFailed', {

@@ -268,7 +268,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     for (const listener of refusedListeners) listener(request);
   }
 
-  /** Closes the window. Ends the page's scripts first, while the barrier still refuses their writes. */
+  /** Closes the window. Ends the page's scripts first, while requests that write are still refused. */
   async function destroy() {
     const own = open;
     if (!own) return;

@@ -24,7 +24,7 @@ export const SIGNATURE_SCRIPT = [
   `$verdict | ConvertTo-Json -Compress`,
 ].join('; ');
 
-/** Runs the installer, and then starts the app again: Node runs the loader's script, which `QV_RESTART_ENTRY` names. */
+/** Runs the installer, and then starts the installed app. If it isn't found, starts the program that ran before. */
 export const AFTER_EXIT_SCRIPT = [
   `$ErrorActionPreference = 'SilentlyContinue'`,
   `Wait-Process -Id ([int]$env:QV_WAIT_PID) -Timeout 120`,

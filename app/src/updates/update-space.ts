@@ -1,5 +1,5 @@
-// Checks the disk space for an update, which is needed for the archive and for the unpacked copy. The loader silently
-// skips an update without enough space, so the owner is told before.
+// Checks the disk space for an update, which is needed for the archive and for the unpacked copy. `loader.ts`, which
+// starts the app, silently skips an update without enough space, so the owner is told before.
 import { existsSync, statSync } from 'node:fs';
 import { freeBytes } from '../foundation/free-bytes.ts';
 import { SPACE_TO_START } from '../loader/payload-archive.ts';

@@ -41,7 +41,7 @@ export function openStatus(record: Loader | null, sender: typeof send, restore: 
   view = loader ? { ...unsupported, phase: 'idle', ...restore() } : unsupported;
 }
 
-/** The loader that started the app; null if updates aren't supported. */
+/** The facts from `loader.ts`, which has started the app; null if updates aren't supported. */
 export const activeLoader = () => loader;
 export const updateView = (): Readonly<UpdateView> => view;
 

@@ -1,4 +1,4 @@
-/** Starts the updater, and confirms to the loader that this version has started well. */
+/** Starts the updater, and tells `loader.ts`, which has started the app, that this version works. */
 import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { loaderRecord } from '../foundation/loader-record.ts';
@@ -22,7 +22,7 @@ import { openWhatsNew } from './whats-new.ts';
 
 export interface UpdaterOptions extends CheckOptions {
   send(status: UpdateStatus): void;
-  /** Whether the profile was used before this version. */
+  /** Whether the app was connected to the platform before this start. If not, it is a new installation. */
   existingProfile?: boolean;
   loader?: Loader | null;
 }
@@ -49,8 +49,8 @@ function restoredPhase(): Partial<UpdateView> {
 }
 
 /**
- * Called when the main window makes its first call. Confirms to the loader that this version works, and removes older
- * versions.
+ * Called when the main window makes its first call. Tells `loader.ts`, which has started the app, that this version
+ * works, and removes older versions.
  */
 export function confirmBoot() {
   const loader = activeLoader();

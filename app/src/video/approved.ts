@@ -1,6 +1,6 @@
 import type { PolicyVerdict } from '../shared/records/permission.ts';
 
-/** What the owner or the policy allowed for a video action. */
+/** What the owner, or the policy with their rules for agents, allowed for a video action. */
 export interface Approved {
   /** The real path that a file of the agent's request had when the request was judged. Undefined for other files. */
   placeOf(path: string): string | undefined;

@@ -11,8 +11,8 @@ import { isPublicAddress, type IsPublic } from '../foundation/public-host.ts';
 import { receiveFile } from './received-file.ts';
 
 /**
- * The only platform paths from which a plan may take files. The request has the owner's session, so private data would
- * be sent from others.
+ * The only platform paths from which a plan may take files. The request is sent with the owner's session, so any other
+ * path could bring the owner's private data into a video.
  */
 const PLATFORM_PREFIXES = ['/api/agents/files/', '/api/uploads/', '/api/agent-media/'];
 const MAX_ASSET_BYTES = 2 * 1024 ** 3;
@@ -52,7 +52,7 @@ interface ResolveOptions {
   isPublic?: IsPublic;
 }
 
-/** Returns the files of the plan's sources. The keys are the sources as the plan names them. */
+/** Gets all files that the plan uses. Maps each path or address in the plan to the file on this computer. */
 export async function resolveSources(plan: VideoPlan, options: ResolveOptions): Promise<Map<string, string>> {
   const folder = join(options.folder, 'dl');
   await mkdir(folder, { recursive: true });

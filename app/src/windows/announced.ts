@@ -29,7 +29,7 @@ export function markToldLive(need: Need, conversationId: string) {
   toldLive.add(`${need}:${conversationId}`);
 }
 
-/** Whether a followed run has already announced this request or question. True only once for each. */
+/** Whether the events of an agent's run have already announced this request or question. True only once for each. */
 export function takeLiveMark(need: Need, conversationId = ''): boolean {
   return toldLive.delete(`${need}:${conversationId}`);
 }

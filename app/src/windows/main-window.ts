@@ -87,11 +87,11 @@ function repairNow() {
   bringBack?.();
 }
 
-/** The argument with which the app starts again after its browser has crashed. */
+/** The argument with which the app starts again after the browser that draws its windows has crashed. */
 const AGAIN = '--browser-ended';
 const SOON_MS = 10 * 60_000;
 
-/** Restarts the app after its browser has crashed, but not twice within ten minutes. */
+/** Restarts the app after the browser that draws its windows has crashed, but not twice within ten minutes. */
 export function startAgainWithoutBrowser() {
   console.error('The browser has ended, and every window with it.');
   const { app } = shell;

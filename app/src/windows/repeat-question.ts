@@ -1,4 +1,5 @@
-// Asks the owner in the main window whether to repeat a change that may have been done already.
+// Asks the owner in the main window whether to send a change to the platform again. If the platform didn't answer, it
+// may have made the change already.
 import { tellWindow } from '../foundation/event-hub.ts';
 import type { UnansweredWrite } from '../shared/records/problem.ts';
 import { showMain, windowHidden } from './main-window.ts';
@@ -9,7 +10,7 @@ let before: Promise<unknown> = Promise.resolve();
 
 export const hearRepetition = repetition.hear;
 
-/** Asks whether a change should be sent again. Questions are asked one after the other. */
+/** Asks whether to send this change to the platform again. Questions are asked one after the other. */
 export function askAgain(write: UnansweredWrite): Promise<boolean> {
   const asked = before.then(() => {
     // the owner may be in another window, such as the launcher

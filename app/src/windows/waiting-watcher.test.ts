@@ -145,7 +145,7 @@ test('an approval that no list has shown for minutes is announced once it appear
   await beats(9);
   expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
 
-  // the owner leaves the business before its own check has listed the next one
+  // the owner opens another business before the check of the first one has found the approval “Pay the miller”
   platform.answer('GET /api/agents/approvals', { status: 503 });
   add('approval', 'Pay the miller');
   await beats();

@@ -37,7 +37,7 @@ interface Watch {
   elsewhereBusy: boolean;
   /** Keys of the items that the last check of all businesses has left to the check of the open business. */
   leftToOpen: Set<string>;
-  /** The business whose items the tray counts, with its last lists and when they were asked for. */
+  /** The items that the tray counts: those that wait in `business`. `began`: when the platform was asked for them. */
   counted: Attention & { business: string; approvals: PendingApproval[]; began: number };
   /** Whether the open business may have approvals that were on no list yet, since its last list was full or missing. */
   mayHaveOthers: boolean;
@@ -173,7 +173,7 @@ function isNew({ since }: Watch, key: string, mayHaveWaited: boolean, createdAt?
   return since !== undefined && (!at || at >= since - CLOCKS_APART_MS);
 }
 
-/** The waiting requests and questions. Undefined after a failure; none on an older platform. */
+/** The agents' requests and questions that wait for the owner. Undefined after a failure; none on an older platform. */
 async function readAttention(): Promise<Attention | undefined> {
   try {
     const { requests, questions } = await api<Partial<Attention>>('GET', '/api/agents/attention');

@@ -193,7 +193,7 @@ export function makeCodeIntelligence(
     });
 
   return {
-    /** The JavaScript libraries that a screen uses. Also called for menus and dialogs. */
+    /** The JavaScript libraries that the page in the window and its frames use. */
     async libraries(): Promise<Record<string, string>> {
       const frames = await execAllFrames(page.swFrameworkProbe, [], 'MAIN').catch(() => []);
       return Object.assign({}, ...frames.map(({ result }) => result)) as Record<string, string>;

@@ -14,7 +14,7 @@ export interface ContentFrame {
 export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
 
 export function makeContentFrames(crawl: Crawl, { execAllFrames }: PageCalls) {
-  /** Finds a frame by its address, or else the largest one. Its `frameId` changes when the page around it reloads. */
+  /** Finds a frame by its address, or else the largest one. Reloading the page gives the same frame a new `frameId`. */
   async function frameByUrl(url: string): Promise<{ frameId: number; url: string } | undefined> {
     const frames = await execAllFrames(page.swFrameInfo).catch(() => []);
     const inner = frames.filter(({ result }) => result && !result.top);

@@ -29,7 +29,7 @@ const probePriority = (control: Control) =>
 
 /**
  * The controls that may be clicked, harmless ones first, and those that may not. Leaves out controls that sign the
- * owner out of the application: some do it without any request that the barrier could refuse.
+ * owner out of the application: `barrier.ts` refuses only requests that write, and some of these controls send none.
  */
 export function inTurn<Item extends Control>(controls: Item[], sealed: boolean) {
   const known = controls.filter(({ label }) => !isSignOutLabel(label));

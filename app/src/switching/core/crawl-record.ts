@@ -141,7 +141,7 @@ export interface CrawlRecord {
   /** Maps the address of each page that has failed once to the reason. After a second failure the page is skipped. */
   failures?: Record<string, string>;
   /**
-   * Maps each kind of page to how many pages have failed. The entry is removed as soon as one page of the kind loads.
+   * Maps each kind of page (`kindOfPage`) to how many such pages have failed. The entry is removed when one loads.
    */
   failedKinds?: Record<string, number>;
   /**
@@ -158,7 +158,7 @@ export interface CrawlRecord {
   };
   /** Messages that the owner hasn't read yet, as `recordOf` names them. They are never opened. */
   unread?: string[];
-  /** Maps each folder to how many addresses in it were files instead of pages. */
+  /** Maps each folder of web addresses (`folderOf`) to how many addresses in it were downloads instead of pages. */
   files?: Record<string, number>;
   /** The first and the last address that loaded. If another page fails, they show whether the application still works. */
   proven?: string[];
@@ -255,7 +255,7 @@ export function openCrawl({ storage }: CaptureHost) {
       const { record } = crawl;
       if (record) record.stats[name] = (record.stats[name] ?? 0) + by;
     },
-    /** What has been used up of a screen's limits. The screen's page and its content frame share the same limits. */
+    /** What has been used up of a screen's limits. The page and the frame with its real content share these limits. */
     budget(screenId: string): ScreenBudget {
       const budgets = (crawl.now.budgets ??= {});
       return (budgets[screenId] ??= { pagerClicks: 0, scrollSteps: 0, fills: 0, inside: 0 });

@@ -158,7 +158,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     }
     if (record.settings.hud) await readout.remove();
     seal.stopListening();
-    // the window is closed before the barrier is removed, so that the page's last writes are still refused
+    // closes the window before `detach` ends the interception of requests, so that the page's last writes are refused
     if (record.windowId) await host.windows.remove(record.windowId).catch(() => {});
     await seal.unregisterScripts();
     if (seal.fillDisabled()) report.warn(`מילוי טפסים היה כבוי: ${seal.fillDisabled()}`);
@@ -255,7 +255,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       telling.later(0);
       return record;
     },
-    /** Resolves when no request for a new capture is on its way. */
+    /** Resolves when the platform has answered the last request for a new capture, or that request has failed. */
     untilMade: () => making.catch(() => {}),
     leave: telling.end,
     /** Whether pages of this kind ask even a signed-in owner for a password, such as a page to change the password. */

@@ -1,4 +1,5 @@
-// Explores a captured screen and then its content frame: reads all rows of the lists, then clicks the controls.
+// Explores a captured screen, and then the frame with its real content, if it has one: reads all rows of the lists,
+// then clicks the controls.
 import { endsScreen, type Crawl, type CrawlItem } from './crawl-record.ts';
 import type { GridHarvest } from './grid-harvest.ts';
 import type { Probing } from './probing.ts';

@@ -1,5 +1,5 @@
-// Fills forms with marked test values, submits them and records what they would have sent. Only runs if the capture's
-// settings ask for it. From the first letter until the page is closed, all requests of the page are refused.
+// Fills forms with test values that contain `MARKER`, submits them and records what they would have sent. Only runs if
+// the capture's settings ask for it. From the first letter until the page is closed, all its requests are refused.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Clicks } from './clicks.ts';
 import { pause, type Crawl } from './crawl-record.ts';

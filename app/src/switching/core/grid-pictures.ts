@@ -46,7 +46,7 @@ export function noteLost(screen: CapturedScreen, images: string[]) {
 
 export type GridPictures = ReturnType<typeof makeGridPictures>;
 
-/** Takes the pictures of the lists in one document of a screen: the page itself or its content frame. */
+/** Takes the pictures of the lists in one document of a screen: the page itself or the frame with its real content. */
 export function makeGridPictures(
   pass: Pass,
   { visualSnapshotsPerScreen, visualBytesPerScreen }: CrawlSettings,

@@ -27,7 +27,10 @@ const maySend = ({ label, kind }: Named) =>
 /** The page or frame that contains a control. */
 interface Place {
   url: string;
-  /** Identifies the page by its kind and parts. All views of a page have the same value here, and the same controls. */
+  /**
+   * Identifies the page by its kind, its columns and its fields. The same for all addresses that differ only in the
+   * query, since these pages have the same controls.
+   */
   structure: string;
 }
 

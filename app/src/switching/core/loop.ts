@@ -125,7 +125,7 @@ export function makeLoop(
     await walk(item, normalized);
     record.inFlight = null;
     await crawl.save();
-    // waits for the advisor only a short time; advice that comes later is still used
+    // waits only a short time for the platform's advice about the queue; advice that comes later is still used
     if (crawl.isRunning()) await Promise.race([consultAdvisor().catch(() => {}), pause(MOST_ADVICE_MS)]);
     await pause(settings.delayMs);
     return true;

@@ -28,7 +28,7 @@ test.each([
     set: async (patch: object) => Object.entries(patch).forEach((entry) => disk.set(...entry)),
     remove: async (keys: string[]) => keys.forEach((key) => disk.delete(key)),
   };
-  // each opening of the application has a crawler of its own
+  // a new crawler, as after the owner has closed the captured application and opened it again
   const newCapture = () =>
     makeNewCapture(
       client,

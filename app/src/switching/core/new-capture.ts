@@ -42,7 +42,7 @@ export function makeNewCapture(
       return earlier;
     }
     const asked_at = Date.now();
-    // stored on disk, since the owner may close the application or sign out before trying again
+    // stored on disk, since the owner may close the captured application, and with it this crawler, before trying again
     await local.set({ [KEY]: { origin, asked_at } satisfies Unheard }).catch(() => {});
     const { capture } = await ask((signal) =>
       client.createCapture(origin, label, { ...settings, asked_at }, signal),

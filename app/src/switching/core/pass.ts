@@ -7,7 +7,7 @@ import type { Settling } from './settling.ts';
 export interface Pass {
   screen: CapturedScreen;
   item: CrawlItem;
-  /** The content frame if it is the explored document, or null for the page itself. */
+  /** The frame with the page's real content, if that is the explored document; null for the page itself. */
   frame: ContentFrame | null;
   /** The present number of the frame, which changes when the document around the frame is loaded again. */
   frameId: number | undefined;

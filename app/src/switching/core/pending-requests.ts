@@ -70,8 +70,8 @@ export function makePendingRequests(
   }
 
   /**
-   * Marks requests as ended if the browser's own timing shows that they are complete. An old request may still be
-   * running.
+   * Marks requests as ended if the browser's own timing shows that they are complete. Their age alone wouldn't show it,
+   * since slow requests run long.
    */
   async function retireCompleted() {
     const isOpen = ({ resource_type, status = 200, started_at, timing_ambiguous }: NetworkRecord) =>

@@ -33,7 +33,7 @@ interface ProbePass extends Pass {
    * have.
    */
   wasRefused: boolean;
-  /** The addresses that the content frame has shown while the controls around it were clicked. */
+  /** The addresses that the frame with the page's real content has shown while controls around it were clicked. */
   shownInside: Set<string>;
 }
 
@@ -228,8 +228,8 @@ export function makeProbing(
   }
 
   /**
-   * The address of the page that the content frame shows, such as a record beside its list. Empty if the frame has
-   * shown it before.
+   * The address in the frame with the page's real content, such as that of a record beside its list. Empty if the frame
+   * has shown it before.
    */
   async function openedInside({ frame, screen, shownInside }: ProbePass): Promise<string> {
     const { url = '' } = (!frame && (await settling.contentFrame(screen.meta, []))) || {};

@@ -31,11 +31,11 @@ const MOST_IDLE_VIEWS = 8;
 const ENOUGH_ALIKE = 3;
 /** The same for pages of records with names, such as /projects/bakery/orders. */
 const ENOUGH_RECORDS = 2;
-/** After this time, such other pages are skipped. */
+/** When the capture has run this long, pages that probably look like captured ones are skipped. */
 const LATE_MS = 10 * 60_000;
 /**
- * After this time a page is opened only if it may have new columns or fields: even a large application should take less
- * than an hour.
+ * When the capture has run this long, a page is opened only if it may have new columns or fields: even a large
+ * application should take less than an hour.
  */
 const VERY_LATE_MS = 30 * 60_000;
 
@@ -53,7 +53,7 @@ const ENOUGH_FILES = 2;
 /** A parameter chooses the page, as `action` in /?action=rights, if this many of its values showed different pages. */
 const ENOUGH_CHOSEN = 3;
 
-/** The group of other views of a page, see `groupOf`. */
+/** The group of addresses with a query, which mostly show a known page in another way. See `groupOf`. */
 const VIEWS = 2;
 
 /** The names of parameters that only choose how a list is drawn, as in "?mode=grid". */
@@ -113,20 +113,23 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return [...columns, '', ...fields.map(({ name = '' }) => name)];
   }
 
-  /** Identifies a page by its kind and its parts: equal for all views of the page. */
+  /** Identifies a page by its kind, columns and fields. The same for addresses that differ only in their query. */
   const structureOf = (address: string, meta: Pick<LinkedScreen['meta'], 'tables' | 'forms'>) =>
     hashString(withoutNumbers([kindOf(address), ...partsOf(meta)].join('\n')));
 
   const namesOf = (meta: LinkedScreen['meta']) => [meta.title, ...meta.headings.map(({ text }) => text)];
   const allOf = (meta: LinkedScreen['meta']) => [...namesOf(meta), ...partsOf(meta)].join('\n');
 
-  /** Identifies a page's titles and parts. Leaves out numbers, which mostly count rows, unless the address has them. */
+  /**
+   * Identifies what a page looks like, by its titles, columns and fields. Leaves out numbers, which mostly count rows,
+   * unless the address has them.
+   */
   function lookOf(meta: LinkedScreen['meta'], address: string): string {
     const named = new Set(parseUrl(asRead(address))?.searchParams.values());
     return hashString(allOf(meta).replace(/\d+/g, (number) => (named.has(number) ? number : '')));
   }
 
-  /** Like `kindOfPage`, but without the query: all views of a page are of one kind here. */
+  /** Like `kindOfPage`, but without the query: addresses that differ only in their query are of one kind here. */
   const kindOf = (address: string) => {
     const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
     return `${origin}${pathTemplate} ${templatePath(hashRoute)}`;
@@ -213,8 +216,9 @@ export function makeQueue(crawl: Crawl, report: Report) {
     Math.min(...parametersOf(url).map((parameter) => crawl.now.views?.alike?.[parameter] ?? 0));
 
   /**
-   * Pages of the lowest group are opened first. 0: new pages in a menu. 1: other pages. `VIEWS`: other views of a page.
-   * 3: pages of a kind that has brought nothing new or has failed. 4: pages that have failed themselves.
+   * Pages of the lowest group are opened first. 0: new pages in a menu. 1: other pages. `VIEWS`: addresses with a
+   * query, which mostly show a known page differently. 3: pages of a kind that has brought nothing new or has failed.
+   * 4: pages that have failed themselves.
    */
   function groupOf(url: string): number {
     if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
@@ -245,7 +249,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return found;
   }
 
-  /** The pages that were already counted for their kind. */
+  /** The pages whose links and contents were already noted. If such a page is captured again, it isn't noted again. */
   const counted = new Set<string>();
 
   const isLate = (limit = LATE_MS) => (crawl.now.walkedMs ?? 0) > limit;
@@ -258,7 +262,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
       return !(value in pages) && different >= ENOUGH_CHOSEN && different > values / 2;
     });
 
-  /** Whether further views of the same page would show nothing new. */
+  /** Whether the same page would show nothing new with another query in its address. */
   function wasViewedEnough(url: string): boolean {
     if (!isLate(VERY_LATE_MS) && choosesNewPage(url)) return false;
     const { idle = {}, inRow = {}, madeAlike = {} } = crawl.now.views ?? {};

@@ -1,6 +1,6 @@
 // Intercepts the requests of the captured page while the crawler clicks controls, and records which control caused each
-// request. From "Start" on, the barrier in the window also refuses requests that write, so the owner's data has two
-// protections.
+// request. From "Start" on, the captured page's window also refuses requests that write (`barrier.ts`), so the owner's
+// data has two protections.
 import { methodOverride } from '../../shared/method-override.ts';
 import { pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
@@ -218,7 +218,7 @@ export function makeSeal(
       const blocked = () => crawl.now.stats.writesBlocked ?? 0;
       const before = blocked();
       const hasFailed = await ask(`${crawl.now.origin}/__qve2sw_canary/delete?probe=1`).catch(() => false);
-      // waits a moment, since the barrier reports a refused request later than the page
+      // waits a moment, since the refusal may be counted only after the page has seen its request fail
       for (let waited = 0; hasFailed && blocked() === before && waited < 2000; waited += 50) await pause(50);
       isProven = hasFailed && blocked() > before;
       if (isProven) return true;

@@ -13,7 +13,7 @@ export interface ExportContext {
   frame: Frame;
   signal: AbortSignal;
   pageFiles: PageFiles;
-  /** The files of the plan's sources. The keys are the sources as the plan names them. */
+  /** Maps each path or address of a media file in the plan to that file on this computer. */
   sources: ReadonlyMap<string, string>;
   /** Facts about the files of footage and b-roll, by path. */
   info: ReadonlyMap<string, MediaFile>;

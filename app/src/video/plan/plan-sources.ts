@@ -1,4 +1,4 @@
-/** Where a source comes from: this computer, the platform or a public address. Empty if the source isn't valid. */
+/** Where a file that a video plan uses is: on this computer, the platform or the web. Empty if `source` isn't valid. */
 import { resolve } from 'node:path';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { PlanError, type VideoPlan } from './video-plan.ts';

@@ -1,4 +1,4 @@
-// Clicks controls that an earlier call has numbered.
+// Clicks controls. Finds them by the numbers that other functions have written into their attribute `stampAttr`.
 import { inactive } from './record/common.ts';
 import { deepFind, upOf } from './shared/deep.ts';
 

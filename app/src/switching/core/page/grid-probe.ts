@@ -28,7 +28,7 @@ export interface PagerCandidate {
   dir: 'next' | 'prev' | 'page' | 'edge' | 'other';
   href: string;
   tag: string;
-  /** The numbers that the element, and the entry around it, have among the page's controls. */
+  /** The numbers, among the page's controls, of the element and of the controls around it that also turn the page. */
   swids: number[];
 }
 
@@ -254,7 +254,7 @@ export function swGridProbe({ safety = {}, subAttr = '', stampAttr = '' }: GridP
         (!BARE_NUMBER.test(labelOf(element)) || saysPage(element)) &&
         !isUnsafe(addressOf(element)),
     );
-    // only the innermost elements are clicked: the middle of an entry that is wider than its link would miss the link
+    // only the innermost controls are clicked: the middle of a list item may miss the link in it, which may be narrow
     const innermost = turning.filter(
       (one) => !turning.some((other) => other !== one && deepContains(one, other)),
     );

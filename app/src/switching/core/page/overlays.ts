@@ -90,7 +90,7 @@ function isShown(element: Element): boolean {
   return width >= 2 && height >= 2 && isDrawn;
 }
 
-/** The topmost layer that can't be recognised by its role or class. */
+/** The topmost dialog or menu among those that can't be recognised by their role or class. */
 function plainLayer(): HTMLElement | undefined {
   const layers = deepQ('div, section, aside')
     .slice(0, 1501)
@@ -101,7 +101,7 @@ function plainLayer(): HTMLElement | undefined {
   return layers.find(({ height }) => height === highest)?.layer;
 }
 
-/** The controls in the topmost layer, without those that got no number because there were too many. */
+/** The controls in the topmost dialog or menu, without those that got no number because there were too many. */
 export function swOverlayControls(stampAttr = 'data-qve2-swid', maxItems = 40) {
   const attribute = stampAttr || 'data-qve2-swid';
   const named = layersFor(`${OVERLAYS}, .ant-drawer-content, .popover.show, .offcanvas.show`).filter(isShown);

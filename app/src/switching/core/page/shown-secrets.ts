@@ -120,7 +120,7 @@ export function swShownSecrets(): string[] {
   /** The secrets that were found by their name, not because they look random. */
   const called = new Set<string>();
   const typed = new Set<string>();
-  /** How often each value was found in a place where secrets are. */
+  /** How often each value was found beside a label, or below a column's heading, that names a secret. */
   const counts = new Map<string, number>();
   const random: { node: Node; value: string; index: number }[] = [];
   const add = (value: string) => found.add(value) && called.add(value);
