@@ -123,7 +123,7 @@ export function statusOf({ begunAt, doneAt, failure, tries }: Source): string {
 
 export const readySources = ({ sources }: Notebook) => sources.filter((one) => statusOf(one) === 'ready');
 
-/** Whether the overview is being written, as it is whenever the sources have changed. */
+/** Whether the notebook's overview is being written. This begins anew whenever its sources change. */
 export const isOverviewBusy = ({ sources }: Notebook) =>
   sources.some(({ doneAt }) => Date.now() < doneAt + OVERVIEW_MS);
 

@@ -13,7 +13,7 @@ import {
 import { isSound, questionsAbout, summaryOf } from './texts.ts';
 import type { BrainLookup } from './brain-lookup.ts';
 
-/** A source as it appears in lists. `title` is shown when the owner mentions the source in a chat message. */
+/** A source as the routes return it. `title` is shown when the owner mentions the source in a chat message. */
 function sourceRecord(source: Source) {
   const status = statusOf(source);
   const isReady = status === 'ready';

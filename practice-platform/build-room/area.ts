@@ -1,5 +1,5 @@
-// The build room, where the owner asks the platform's own builder for apps and other things. Each account has one
-// builder, whose work is scripted.
+// The build room, where the owner asks the builder, an agent of the platform itself, for apps and other things. Each
+// account has one builder, whose work is scripted.
 import type { Ground } from '../ground.ts';
 import type { Account } from '../accounts/accounts.ts';
 import { openAppStore, type App } from '../apps/app-store.ts';
@@ -238,7 +238,7 @@ export function open({ accounts, shared }: Ground) {
         for (const room of rooms.values())
           room.tell({ id: crypto.randomUUID(), event_type: 'execution_plan', conversation_id });
       },
-      /** Adds results to a conversation of the first owner. */
+      /** Adds this many images to the results of a conversation of the first owner. */
       addResults(conversation: string, count: number) {
         const room = [...rooms.values()].find(({ conversations }) =>
           conversations.some(({ id }) => id === conversation),

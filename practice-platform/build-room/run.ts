@@ -29,7 +29,7 @@ export interface Stage {
   startJob(job: ChildJob): void;
   /** True if the owner approves. */
   askApproval(title: string, detail: string): Promise<boolean>;
-  /** Stores what was said so far as a separate answer. */
+  /** Stores what the builder has said so far as a message of its own; what follows becomes another message. */
   answer(): void;
   /** Sends all further events in an unusual form, see `tellOddly`. */
   speakOddly(): void;

@@ -43,8 +43,8 @@ export interface Business {
   owner: string;
   agents: Agent[];
   /**
-   * Agents that requests can name although no list contains them. The app may know a new agent before it reads the list
-   * again.
+   * Agents that requests can name although the business's list of agents doesn't contain them. The app may know a new
+   * agent before it reads that list again.
    */
   unlisted?: Agent[];
   /** What the owner and the agents have noted about the business. */

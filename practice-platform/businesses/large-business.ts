@@ -47,7 +47,7 @@ export function makeLargeBusiness(owner: string, store: ConversationStore): Busi
   for (let index = 1; index < 78; index++) at(index).superior = at(Math.floor((index - 1) / 3));
   [at(78).superior, at(79).superior] = [at(79), at(78)];
 
-  // if the platform has a folder, the work from an earlier launch is still stored
+  // if the platform stores its conversations in a folder, this work is still there from an earlier launch
   const isNew = !store.of(at(1).id).length;
   for (let index = 0; isNew && index < 120; index++) {
     const goal = goals[index % goals.length] ?? '';

@@ -1,4 +1,4 @@
-// What the school's agents have made so far: thirty pieces of all kinds, private and public.
+// The files and web pages that the school's agents have made so far: of all kinds, private and public.
 import type { Made } from '../agents/script.ts';
 import type { Conversation } from '../conversations/conversation-store.ts';
 import { documentPath, type DocumentName } from '../documents/index.ts';

@@ -52,8 +52,8 @@ export function standingRoutes({ ownBusinesses }: Businesses, waiting: Waiting):
 }
 
 /**
- * Adds further businesses. Also adds a few things that wait for the owner in the garden business, and returns their
- * ids.
+ * Adds further businesses. Also adds a question and two approvals that wait for the owner in the garden business, and
+ * returns their ids.
  */
 export function addOtherBusinesses(
   owner: string,

@@ -1,4 +1,4 @@
-// Calling campaigns of each account: lists, the consent they need, calls and results.
+// Calling campaigns of each account: the lists of people to call, the consent they need, the calls and their results.
 import { randomUUID } from 'node:crypto';
 import Papa from 'papaparse';
 import type { Ground } from '../ground.ts';

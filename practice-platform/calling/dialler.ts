@@ -24,7 +24,7 @@ interface Ending {
   /** Index of one of the campaign's own outcomes, or the name of one that every campaign has. */
   outcome: number | string;
   answers: boolean;
-  /** Length of the call as the platform counts it. */
+  /** Length of the call in the platform's records. The simulated call itself takes only a few seconds. */
   seconds: number;
   summary?: string;
 }

@@ -4,7 +4,7 @@ export interface Contact {
   id: string;
   name: string;
   phone: string;
-  /** Other columns of the list. */
+  /** What the imported list says about the person in its other columns, by column name. */
   fields: Record<string, string>;
   consent: boolean;
   consent_source: string;

@@ -1,4 +1,4 @@
-// What captures of other applications have uploaded, and a simple page that shows all of it.
+// What the app uploads while it captures another web application, and a simple page that shows all of it.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Ground } from '../ground.ts';
@@ -30,7 +30,7 @@ export interface KeptCapture {
   assets: { url: string; kind: string; type: string; data: Buffer }[];
 }
 
-/** How the platform answers when a capture asks what to open next. The entries in `order` come before all others. */
+/** How the platform answers when a capture asks what to open next. It recommends the entries in `order` first. */
 interface PracticeAdvisor {
   kind: 'ready' | 'absent' | 'failing' | 'confused';
   waitMs: number;
@@ -181,10 +181,13 @@ export function open({ accounts: { accountOf } }: Ground) {
       watchFor: watch.watchFor,
       told: watch.told,
       captures: () => captures,
-      /** Answers as if the platform hadn't stored the pictures of a screen's lists. */
+      /**
+       * Answers as if the platform hadn't stored the pictures that a capture takes of a table or list while it scrolls
+       * through it.
+       */
       loseGridPictures: () => void (losesGridPictures = true),
       setAdvisor: (next: Partial<PracticeAdvisor>) => void Object.assign(advisor, next),
-      /** Shows the application on the practice platform's control page. */
+      /** Shows this practice application, which the app can capture, on the practice platform's control page. */
       watch: (running: OldApplication) => void (application = running),
     },
     section: () => (application ? applicationSection(application) : html``),

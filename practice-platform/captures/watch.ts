@@ -55,7 +55,7 @@ export function makeWatch() {
         watched.set(secret, [start, sent, sent.replaceAll('%20', '+')]);
       }
     },
-    /** A text for each secret that was found in what has arrived. The text names the place. */
+    /** A text for each secret that was found in what has arrived. It names the upload and the field with the secret. */
     told: () => [...told],
     async lookThrough({ body, path }: Call) {
       const place = path.replace(/.*captures/, '');

@@ -158,7 +158,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
       const { agentIds, appIds } = savedWith(call, call.ids.id);
       return { body: { agent_ids: agentIds, app_ids: appIds } };
     },
-    /** Replaces both lists: a list that isn't sent is emptied. */
+    /** Replaces the agents and the apps that may use the account. If no apps are sent, no app may use it. */
     [`PUT ${grantsDoor}`]: (call) => {
       const saved = savedWith(call, call.ids.id);
       saved.agentIds = sentIds(call, 'agent_ids');

@@ -48,7 +48,7 @@ export function openDrive({ accountOf }: Accounts, { store, beginSignIn }: Conne
     routes,
     /**
      * Sets the first practice owner's Google Drive: working, switched off, with an expired sign-in, or connected
-     * through the integration service.
+     * through the outside service that also connects most other apps.
      */
     setDrive: (mode: keyof typeof modes) =>
       void Object.assign(store.providersOf('owner-dana').google_drive!, modes[mode]),

@@ -1,4 +1,5 @@
-// What can be connected: the platform's own connectors, and the apps of the integration service.
+// What can be connected: services for which the platform has a connector of its own, and apps that it reaches through
+// an outside integration service.
 const signsIn = { lane: 'native', oauth: true, oauth_available: true, token_fallback: false };
 const takesToken = { lane: 'native', oauth: false, oauth_available: false, token_fallback: true };
 

@@ -20,7 +20,7 @@ import {
   type Workspace,
 } from './records.ts';
 
-/** Milliseconds until a queued mail is sent, and until the final copies are ready. */
+/** Milliseconds until a queued mail is sent, and until the signed files of a completed contract are ready. */
 const MAIL_MS = 900;
 const FINISH_MS = 1800;
 
@@ -316,7 +316,10 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
   }
   const completed: ((contract: Contract) => void)[] = [];
 
-  /** Adds the final copies to a contract. Their files are drawn only when somebody asks for them. */
+  /**
+   * Adds to a contract its signed documents, the record of signing and the signature file. They are made only when
+   * somebody asks for them.
+   */
   async function makeCopies(contract: Contract) {
     const { workspace_id, spec } = contract;
     const frozen = clone({ ...contract, made: [] });

@@ -108,7 +108,10 @@ export function paragraphsOf(markup: string): Paragraph[] {
   return paragraphs;
 }
 
-/** The original with the answers of all who have signed, and with the business's own pictures and links. */
+/**
+ * The original document with the answers of all who have signed, and with the pictures and links that the business has
+ * placed on its pages.
+ */
 export async function signedFile(contract: Contract, document: string, original: Uint8Array) {
   const { spec, signatures } = contract;
   const sizes = await pageSizes(original);

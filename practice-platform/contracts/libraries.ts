@@ -1,4 +1,5 @@
-// What a workspace stores for reuse: contacts, saved filters, clauses with revisions, and lists of options.
+// What a workspace stores for reuse: contacts, saved filters, clauses with revisions, and lists of options for fields
+// in which the signer chooses.
 import Papa from 'papaparse';
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
@@ -18,7 +19,7 @@ export function libraryRoutes(desk: Desk): Routes {
     return asset;
   }
 
-  /** The routes for entries that have revisions. */
+  /** The routes for clauses or for lists of options, whose earlier revisions are kept. */
   function versioned<Content extends object>(
     name: 'clauses' | 'option-lists',
     entriesOf: (workspace: Workspace) => Versioned<Content>[],

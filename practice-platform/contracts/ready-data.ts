@@ -84,7 +84,7 @@ const person = (name: string, email: string, more: Partial<Recipient> = {}): Rec
   ...more,
 });
 
-/** Fields for one recipient, placed on the lines of the paper. */
+/** One recipient's fields for name, date and signature, placed on the lines of the sample agreement. */
 function readyFields(document_id: string, recipient_id: string, isHebrew: boolean): Field[] {
   const place = { document_id, recipient_id, page: 0, width: 0.36, height: 0.026, required: true };
   const [name, date, signature] = isHebrew

@@ -1,4 +1,4 @@
-// Records of the contracts area. Fields that the routes return have the platform's names.
+// Records of the contracts area. Fields that the routes return are named as on the real platform.
 
 interface Box {
   document_id: string;
@@ -74,7 +74,7 @@ export interface StoredFile {
   pages: number;
   kind?: string;
   type: string;
-  /** Created on first use. */
+  /** Returns the file's content, which is created on first use. */
   bytes: () => Promise<Uint8Array>;
 }
 

@@ -13,7 +13,10 @@ interface Standing {
   last_error?: string;
 }
 
-/** The areas of the practice platform (`areas.ts`) that have tasks, goals and flows register their lists here. */
+/**
+ * The areas of the practice platform (`areas.ts`) that have tasks, goals or flows add a function here that lists them,
+ * so that the activity feed can show them.
+ */
 export const standingLists = (): Partial<
   Record<'tasks' | 'goals' | 'flows', (call: Call) => Standing[]>
 > => ({});

@@ -45,7 +45,7 @@ const customers = [
 ];
 const subjects = ['Visit to', 'Quote for', 'Olive trees for', 'Pruning for', 'Invoice to'];
 
-/** Differences between the newest conversations, so that the list shows every kind of row. */
+/** Differences between the newest conversations, so that the app's list of conversations shows every kind of row. */
 const particulars: Partial<Conversation>[] = [
   {},
   { pinned: true, outcome: 'waiting' },

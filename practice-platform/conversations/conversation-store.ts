@@ -31,7 +31,10 @@ export interface Conversation {
   group?: string;
   /** Where the conversation began; the app's own chat if missing. */
   channel?: string;
-  /** The last run's result; "working" before the first run. While a run is active, lists show that run's state. */
+  /**
+   * The last run's result; "working" before the first run. While a run is active, lists of conversations show that
+   * run's state.
+   */
   outcome?: 'working' | 'done' | 'failed' | 'waiting' | '';
   /** Id of the agent that asked for this work, if it wasn't the owner. */
   handed_on_by?: string;

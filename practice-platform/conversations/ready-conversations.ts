@@ -1,4 +1,4 @@
-// The conversations that Omar, Clara and Noa have at the start. All other agents start without any.
+// The conversations that the agents Omar, Clara and Noa have at the start. All other agents start without any.
 import type { ActivityLogRun } from '../../app/src/shared/records/chat.ts';
 import { timeAt } from '../server/routes.ts';
 import type { Conversation, NewMessage } from './conversation-store.ts';
@@ -78,7 +78,7 @@ function conversation(
   };
 }
 
-/** Messages over several months, for `addConversation`. */
+/** Messages over several months, to pass to the practice platform's `addConversation`. */
 export const yearsOfTalk = (count: number): NewMessage[] =>
   exchange(count).map((message, index) => ({
     ...message,

@@ -1,4 +1,5 @@
-// Systems that agents built for a business: parts, customers, and the owner's number, from which customers are called.
+// Systems that agents built for a business, each with parts such as a web page, posts and a phone agent. Also the
+// customers they found, and the owner's number, from which customers are called.
 import { randomUUID } from 'node:crypto';
 import { HOUR_MS } from '../../app/src/shared/durations.ts';
 import type { Ground } from '../ground.ts';
@@ -125,7 +126,10 @@ export function businessSystems({
     audience,
   });
 
-  /** The systems being built: for each request its run, and the pieces of work handed on in it. */
+  /**
+   * The systems being built. Each began with the owner's request to the agent manager; `id` is the run that answers it,
+   * and `handed` the work that other agents got in that run.
+   */
   function systemsBeingBuilt(call: Call) {
     const manager = businesses.agentsOf(call).find(({ isManager }) => isManager);
     return store.of(manager?.id ?? '').flatMap((conversation) => {

@@ -16,7 +16,10 @@ const PIECE = RATE / 5;
 const LINES = ['What is important today?', 'Make me a page for the spring cakes.'];
 const REPLY = 'Two invoices are open, and the mill delivers on Thursday.';
 
-/** `refused`: the connection breaks. `silent`: the platform never speaks. `unavailable`, `off`: no live voice. */
+/**
+ * `refused`: the connection breaks. `silent`: the platform never speaks. `off`: there is no live voice. `unavailable`:
+ * the same, but the app learns it only after connecting.
+ */
 type Manner = 'ready' | 'refused' | 'silent' | 'unavailable' | 'off';
 
 export function liveVoice(server: Server, { accountOf }: Accounts) {

@@ -10,7 +10,7 @@ export const badDocuments = {
   'Encrypted.docx': () => zipOfPacked({ 'word/document.xml': Buffer.alloc(512, 0xff) }),
   /** Contains one part of 2 GiB. */
   'Endless.docx': () => zipOfPacked({ 'word/document.xml': packedBlanks(2048) }),
-  /** Contains 60 parts, each just small enough to be accepted. */
+  /** Contains 60 parts, each just below the size that the app accepts for one part. */
   'Endless.pptx'() {
     const part = packedBlanks(39);
     return zipOfPacked(Object.fromEntries(numbers(60).map((at) => [`ppt/slides/slide${at}.xml`, part])));

@@ -25,7 +25,7 @@ export function documentRoutes({ accountOf }: Accounts): Routes {
       accountOf(call);
       const name = documentNames.find((one) => one === call.ids.name);
       if (!name) return { status: 404 };
-      // the platform's storage puts a prefix before the agent's own file name
+      // the real platform's storage puts a prefix before the agent's own file name
       const stored = encodeURIComponent(`agent_code_${'0f'.repeat(16)}_${name}`);
       const headers = {
         'content-type': 'application/octet-stream',

@@ -1,4 +1,5 @@
-// What making videos on the owner's computer needs: plans, films, speech recognition, an encoder to install.
+// What the app needs to make videos on the owner's computer: a plan of each video, footage, speech recognition, and an
+// encoder to install.
 import { createReadStream } from 'node:fs';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';

@@ -1,4 +1,5 @@
-// The graphics studio: concepts from a scripted model, drawn images, and the saved work of each business.
+// The graphics studio: concepts for advertising images from a scripted model, drawn images, and the saved work of each
+// business.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Ground } from '../ground.ts';
 import { drawPicture, type Drawing } from '../media/drawn-pictures.ts';
@@ -176,7 +177,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
     askForPaidPlan: (isAsked: boolean) => void (paidOnly = isAsked),
     /** The stored work of a business. */
     savedWork: (business: string) => works.get(business)?.state,
-    /** Fills the workspace as if after a year of use. */
+    /** Fills the bakery's saved work with this many concepts, as if after a year of use. */
     holdConcepts(count: number) {
       const { blocks, ...rest } = readyWork(addPicture);
       const many = Array.from({ length: count }, (_, at) => ({

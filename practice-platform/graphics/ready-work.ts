@@ -1,4 +1,5 @@
-// The bakery's earlier work: concepts with versions and favorites, and a small bulk run.
+// The bakery's earlier work in the graphics studio: concepts with versions and favorites, and a small bulk run, which
+// made several images from one brief.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import type { Drawing } from '../media/drawn-pictures.ts';
 import { conceptsFor } from './scripted-model.ts';

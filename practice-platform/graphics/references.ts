@@ -1,4 +1,5 @@
-// Reference pictures that owners uploaded to the studio. Areas get them by `shared(openReferences)`.
+// Reference pictures that owners uploaded to the graphics studio. The areas of the practice platform get them by
+// `shared(openReferences)`.
 import { randomUUID } from 'node:crypto';
 import { Refusal, type Call, type Reply } from '../server/routes.ts';
 

@@ -50,7 +50,10 @@ const breads = [
 ];
 const days = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday'];
 
-/** A prompt for each image of a bulk run. If the brief contains "one fails", the third one fails. */
+/**
+ * A prompt for each image of a bulk run, which makes several images from one brief. If the brief contains "one fails",
+ * the third one fails.
+ */
 export function planFor({ brief, count, target }: Record<string, unknown>) {
   const hasFailure = /one fails/i.test(String(brief));
   return Array.from({ length: Number(count) || 1 }, (_, at) => {

@@ -1,4 +1,5 @@
-// The team canvas on the platform's own site: its page, the sign-in page, a data file, and a team that works by itself.
+// The team canvas, a page that shows a business's agents at work, as the platform's own site serves it. Also the
+// sign-in page, a recorded day for the canvas, and a team that works by itself.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';

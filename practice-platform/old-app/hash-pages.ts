@@ -1,4 +1,5 @@
-// A newer part of the application: a single document with routes after the "#", and a socket that reports the stock.
+// A newer part of the old application that the owner can capture: a single document with routes after the "#", and a
+// socket that reports the stock.
 import { html } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, script } from './look.ts';

@@ -1,4 +1,5 @@
-// The oldest part of the application: a Hebrew branch office, whose actual screens are inside a frame.
+// The oldest part of the old application that the owner can capture: a Hebrew branch office, whose actual screens are
+// inside a frame.
 import { html } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage } from './look.ts';

@@ -5,7 +5,10 @@ import { html, Markup } from '../server/page.ts';
 import { officePage } from './look.ts';
 import type { Pages } from './visit.ts';
 
-/** The page's secrets, each in another kind of field, text or script. No capture may contain any of them. */
+/**
+ * The secrets on the page that `mailMarkup` makes, each in another kind of field, text or script. No capture may
+ * contain any of them.
+ */
 export const mailSecrets = {
   named: 'Br3ad & "Butter"',
   labelled: 'sourdough-4471',
@@ -33,7 +36,7 @@ export const mailSecrets = {
 /** The style of the secret texts. No captured picture may show its colour. */
 export const ink = `color: rgb(${secretInk.join()}); font: bold 22px sans-serif`;
 
-/** The page's script loads further data from the address `answers`. */
+/** The settings page of a mailbox and a shop. Its script loads further data from the address `answers`. */
 export function mailMarkup(answers: string): Markup {
   const s = mailSecrets;
   const embedded = JSON.stringify([{ id: 'smtp_pass', type: 'text', value: s.embedded }]);

@@ -1,4 +1,5 @@
-// Customers, orders and invoices, rendered by the server, with links that change something once opened.
+// Pages of the old application with customers, orders and invoices. The server renders them, and some links change
+// something once opened.
 import { html, Markup } from '../server/page.ts';
 import type { Pages, Visit } from './visit.ts';
 import { officePage, script, type Link } from './look.ts';

@@ -50,7 +50,10 @@ const byAddress = (isIn: boolean) =>
       )
     : officePage('Sign in', [], new Markup('<input type="password">'));
 
-/** The applications whose lists show only a few bookings until the filter's link is opened again. */
+/**
+ * The `warehouse` of each running old application whose lists show only one booking. Opening the link "Only mine" sets
+ * this filter; opening it again removes it.
+ */
 const filtered = new WeakSet<object>();
 
 /** Doubles the list when somebody scrolls. */

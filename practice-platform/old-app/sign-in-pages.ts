@@ -1,4 +1,5 @@
-// Signing in with password and code, or with an account on the partner's site.
+// Signing in to the old application: with password and code, or with an account on the second site, which plays a
+// partner's.
 import { html, Markup } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, sheet } from './look.ts';

@@ -1,4 +1,5 @@
-// Lists the attempts to change an audience, newest first, and the attempts that failed within the last day.
+// Lists the attempts to change an owner's audience (contacts, lists of contacts and their settings), newest first, and
+// those that failed within the last day.
 import { timeAt, type Call } from '../server/routes.ts';
 import type { Audience } from './records.ts';
 

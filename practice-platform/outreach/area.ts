@@ -1,4 +1,5 @@
-// The audience: contacts and lists, WhatsApp conversations, consent, and their settings.
+// The audience, which is all customers an owner can write to: contacts and lists of contacts, WhatsApp conversations,
+// consent, and their settings.
 import { randomUUID } from 'node:crypto';
 import { openWhatsAppNumbers } from '../connections/whatsapp-numbers.ts';
 import type { Ground } from '../ground.ts';
@@ -289,7 +290,7 @@ export function open(ground: Ground) {
       const audience = audienceFor(FIRST_OWNER);
       hearCustomer(audience, conversationWith(audience, key), message);
     },
-    /** The contact of each journey that was started. */
+    /** The contact of each run of a journey, a series of messages and other steps that a contact goes through. */
     startedRuns: () => audienceFor(FIRST_OWNER).journeyRuns.map(({ contact }) => contact),
     closeReplyWindow(key = 'conversation-1') {
       conversationWith(audienceFor(FIRST_OWNER), key).openUntil = 0;

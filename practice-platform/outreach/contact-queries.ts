@@ -1,4 +1,4 @@
-// Contacts that match a search, a list or a filter, and the counts for each contact.
+// Contacts that match a search, a list or a filter, and how many messages each contact got, opened, answered and so on.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { asText, timeAt } from '../server/routes.ts';
 import { type Audience, type Contact, type ContactEvent, type EventKind } from './records.ts';

@@ -1,4 +1,5 @@
-// Writing contacts and lists: merging by email and phone, adding to lists, importing, and listing them.
+// Stores contacts and lists of contacts: merging contacts by email and phone, adding them to lists, importing and
+// listing them.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeNow, type Call } from '../server/routes.ts';
 import { contactRow, contains, eventsOf, sorted } from './contact-queries.ts';

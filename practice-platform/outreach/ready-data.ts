@@ -1,5 +1,5 @@
-// The customers of a bakery: 5,000 contacts with their messages and events, a dozen lists and 120 conversations. The
-// data is the same each time, with times relative to now.
+// The customers of a bakery: 5,000 contacts with their messages and events, a dozen lists of contacts and 120
+// conversations. The data is the same each time, with times relative to now.
 import { DAY_MS, MINUTE_MS } from '../../app/src/shared/durations.ts';
 import { readyConnections } from './events/event-connections.ts';
 import { readyMarketingData } from './marketing-data.ts';

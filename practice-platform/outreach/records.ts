@@ -176,7 +176,7 @@ interface FlowRun {
   contact: string;
   at: number;
   status: 'completed' | 'failed' | 'active' | 'paused' | 'stopped';
-  /** The goal that was reached. */
+  /** Name of the workflow's goal that the contact reached, such as "Ordered online". */
   goal?: string;
 }
 

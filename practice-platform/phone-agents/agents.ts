@@ -115,7 +115,10 @@ export function change(profile: Profile, changes: Partial<Profile>) {
   return recordOf(Object.assign(profile, changes, { version: profile.version + 1 }));
 }
 
-/** The flow in a request. Refuses one without the fields that the validation reads. */
+/**
+ * The flow in a request: the document that defines how an agent leads its phone calls. Refuses one without the fields
+ * that the validation reads.
+ */
 function documentIn(body: Record<string, unknown>): FlowDocument {
   const document = Object(body.document) as FlowDocument;
   if (![document.nodes, document.fields, document.topics].every(Array.isArray))
@@ -142,7 +145,9 @@ function ownTemplate(templates: Template[], id: unknown, version: unknown) {
   return template;
 }
 
-/** The contents of a template. Phone lines, connections and destination lists aren't copied. */
+/**
+ * The contents of a template. The `integrations` of the agent, which say what happens after its calls, aren't copied.
+ */
 function contentsIn(body: Record<string, unknown>) {
   const { integrations: _, ...document } = documentIn(body);
   const name = asText(body.name).trim();

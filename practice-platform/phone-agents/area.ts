@@ -1,4 +1,4 @@
-// Voice agents: their flows, what they may do, and the results of their calls.
+// Voice agents: the flows by which they lead phone calls, what they may do, and the results of their calls.
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
@@ -45,7 +45,10 @@ export function open(ground: Ground) {
       return calls.begin({ owner, profile: found(profiles, profile), direction: 'inbound', from, to, caller })
         .done;
     },
-    /** Sets how long a lead waits before its second delivery. Each further wait is longer by the same time. */
+    /**
+     * Sets how long the platform waits before it sends a lead (details that a caller has confirmed) to another system
+     * for the second time. Each further wait is longer by the same time.
+     */
     retryAfter: leadWebhooksOf(ground).retryAfter,
   };
 

@@ -1,4 +1,4 @@
-// Rates how well a lead fits the criteria of its agent.
+// Rates how well a lead, a caller with confirmed details, fits the criteria of the agent that took the call.
 import { randomUUID } from 'node:crypto';
 import { isAbout } from './flow-engine.ts';
 import { timeOf, type Assessment, type Lead, type Profile } from './records.ts';

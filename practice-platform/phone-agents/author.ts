@@ -58,8 +58,8 @@ function withField(document: FlowDocument, field: Field): FlowDocument | undefin
 function withInstructions(document: FlowDocument, message: string): FlowDocument {
   const named = document.nodes.find(({ title }) => title && message.includes(title));
   const id = named?.id ?? document.start;
-  // the message may ask to apply a recommendation from the insights: it then begins with an introduction and a colon,
-  // which don't belong in the instructions
+  // the message may ask to apply a recommendation from the app's insights into past calls: it then begins with an
+  // introduction and a colon, which don't belong in the instructions
   const words = message.slice(message.indexOf(': ') + 1).trim();
   return {
     ...document,

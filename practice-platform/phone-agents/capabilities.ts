@@ -1,4 +1,5 @@
-// The routes for capabilities: configuring them by hand, scripted proposals, checks, and receipts of what was done.
+// The routes for a phone agent's capabilities, which are what it may look up and do for callers: configuring them by
+// hand, scripted proposals, checks, and receipts of what was done.
 import { openAppStore } from '../apps/app-store.ts';
 import { openAppContents } from '../apps/contents-store.ts';
 import type { Ground } from '../ground.ts';
@@ -148,7 +149,10 @@ function checkLimits({ actions, endpoints }: Configuration) {
   if (endpoints.some(({ url }) => url && !isAddress(url))) throw refuse(422, 'invalid_address');
 }
 
-/** The words in a goal decide what is proposed. Later messages add to earlier proposals. */
+/**
+ * Proposes capabilities for a phone agent. The words of the goal, which the owner has typed, decide which. Later
+ * messages add to earlier proposals.
+ */
 function propose(
   goal: string,
   apps: { id: string; name: string; tables: Map<string, string[]> }[],

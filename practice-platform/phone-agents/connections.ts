@@ -1,4 +1,5 @@
-// The routes for a phone agent's connections: its knowledge, what happens after a call, and leads for other systems.
+// The routes for a phone agent's connections: its knowledge, what happens after a call, and the other systems that get
+// its leads, the details that callers have confirmed.
 import { audiencesOf } from '../outreach/audiences.ts';
 import { openBrains } from '../brain/brains.ts';
 import { readySources } from '../brain/records.ts';

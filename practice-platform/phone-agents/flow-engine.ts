@@ -10,7 +10,7 @@ const PLAYED: [word: string, rejection: string][] = [
 
 const YES = words('yes yeah yep correct right sure ok okay exactly כן נכון בסדר בטח מאשר מאשרת');
 const NO = words('no nope wrong not change לא טעות לשנות');
-/** Words that don't help to choose an exit. */
+/** Words that don't help to choose the exit by which the conversation leaves a step of the flow. */
 const FILLERS = words(
   'caller customer when step details complete wants with that this they have from about says',
 );

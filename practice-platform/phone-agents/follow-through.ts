@@ -1,4 +1,5 @@
-// What happens after a confirmed call: the caller becomes a contact, joins lists and a journey, and agents get tasks.
+// What happens after a call in which the caller has confirmed the details: the caller becomes a contact, joins lists
+// and a journey (a series of messages), and agents get tasks.
 import { randomUUID } from 'node:crypto';
 import { audiencesOf } from '../outreach/audiences.ts';
 import { addToList, joinContact } from '../outreach/contact-store.ts';
@@ -77,7 +78,7 @@ function openFollowThrough(ground: Ground) {
     return connected;
   }
 
-  /** Carries out the steps that aren't done yet. */
+  /** Carries out the steps of a follow-up that aren't done yet, such as adding the caller to a list. */
   function carryOut(event: HandoffEvent) {
     const { lead, results } = event;
     const { run, facts } = lead;
@@ -104,7 +105,9 @@ function openFollowThrough(ground: Ground) {
     return tasks.hand(run.business_id, agent, task, at);
   }
 
-  /** Follow-ups for the latest calls of the order line. The second one stopped half-way. */
+  /**
+   * Follow-ups for the latest calls that the bakery's agent "Order line" has taken. The second one stopped half-way.
+   */
   function readyHandoffs(): Connected {
     const { leads } = workOf('owner-dana');
     const latest = leads.filter(({ run }) => run.mode === 'phone' && run.document.integrations).slice(0, 5);
@@ -203,7 +206,7 @@ function openFollowThrough(ground: Ground) {
     return steps;
   }
 
-  /** The current state of the task or journey that was started. */
+  /** The current state of a task or journey that a follow-up has started. */
   function outcomeOf({ task_id, campaign_id }: Result, { lead }: HandoffEvent) {
     if (campaign_id) {
       const audience = audiences.of(lead.run.owner);
@@ -268,7 +271,10 @@ function openFollowThrough(ground: Ground) {
         }),
       };
     },
-    /** Returns what would be done with these details, without doing it. */
+    /**
+     * Returns what a follow-up with these settings would do for a caller who has confirmed the details `facts`, without
+     * doing it.
+     */
     preview(owner: string, settings: Integrations, facts: Facts) {
       const { contact, segments, workflow_id, handoffs, record_lead } = settings;
       const steps: object[] = [];

@@ -1,4 +1,5 @@
-// How conversations turned into leads over a period, computed from the stored runs, and scripted advice.
+// How many phone conversations turned into leads (details that a caller has confirmed) over a period, computed from the
+// stored runs, and scripted advice.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { asText, refuse, type Routes } from '../server/routes.ts';
 import { BASE, expectVersion, type RouteHelpers } from './route-helpers.ts';

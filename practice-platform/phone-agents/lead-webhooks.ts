@@ -1,4 +1,5 @@
-// Sends each confirmed lead of a real call to another system: the chosen fields, signed, in up to eight attempts.
+// Sends each lead, the details that a caller has confirmed in a real call, to another system: the chosen fields,
+// signed, in up to eight attempts.
 import { createHmac, randomBytes } from 'node:crypto';
 import { openDeliveries, type Delivery } from '../server/deliveries.ts';
 import type { Ground } from '../ground.ts';

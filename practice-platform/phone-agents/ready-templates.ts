@@ -1,4 +1,4 @@
-// Ready templates in the library: one for each purpose, in English and in Hebrew.
+// Ready templates from which owners create phone agents: one for each purpose, in English and in Hebrew.
 import { flow, type FlowTexts } from './flows.ts';
 import type { Template } from './records.ts';
 

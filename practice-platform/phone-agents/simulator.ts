@@ -1,4 +1,5 @@
-// The simulator: a typed conversation with the saved draft. Also returns any stored conversation for review.
+// The simulator, in which the owner types with a phone agent that follows its saved draft. Also returns any stored
+// conversation for review.
 import type { Ground } from '../ground.ts';
 import { asText, found, refuse, type Routes } from '../server/routes.ts';
 import { openCapabilities } from './capability-store.ts';

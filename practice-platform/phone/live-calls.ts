@@ -74,7 +74,10 @@ const factsOf = ({
   ...{ active, status, status_pending, test, direction, from_number, to_number },
 });
 
-/** If a turn saved a lead, shows it as if the agent had called the service `save_lead`. */
+/**
+ * If a turn of the call saved a lead (details that the caller has confirmed), shows it as if the agent had called the
+ * service `save_lead`.
+ */
 function turnOf({ version, created_at, input, result }: Turn) {
   const { receipt, state } = result;
   if (!receipt || result.service) return { version, created_at, input, ...result };

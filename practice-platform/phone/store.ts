@@ -10,7 +10,10 @@ export { callCost, rateOf } from './prices.ts';
 
 const MONTH_HOURS = 30 * 24;
 const UNPAID_HOURS = 14 * 24;
-/** How long the phone provider takes to sell or release a number, and to finish what it had begun before the start. */
+/**
+ * How long the phone provider takes to sell or release a number. Sales and releases that are under way when the
+ * practice platform starts take longer.
+ */
 const PROVIDER_MS = 5000;
 const FIRST_ERRANDS_MS = 60_000;
 

@@ -1,4 +1,5 @@
-// The release service: serves a folder of real, signed releases. It needs no session.
+// The service from which the app gets its updates: serves a folder of real, signed releases of the app. It needs no
+// session.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';

@@ -1,4 +1,4 @@
-// Scenes in the agent's own browser, or on its own computer.
+// Scenes (scripts that an agent plays) in the agent's own browser, or on its own computer.
 import type { Script } from '../agents/script.ts';
 import { livePicturePath, pictureTroubles } from '../conversations/live-pictures.ts';
 

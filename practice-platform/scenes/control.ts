@@ -1,4 +1,5 @@
-// Scenes that control a browser of their own, or the owner's computer. Each step depends on the last snapshot.
+// Scenes (scripts that an agent plays) that control a browser of their own, or the owner's computer. Each step depends
+// on the last snapshot, which describes what is on the page or screen.
 import { randomUUID } from 'node:crypto';
 import { whyNot, type OwnersComputer, type Script } from '../agents/script.ts';
 import { orderSite } from '../pages/order-site.ts';

@@ -1,4 +1,4 @@
-// Scenes in which an agent needs the owner: an answer, an approval or an account.
+// Scenes (scripts that an agent plays) in which the agent needs the owner: an answer, an approval or an account.
 import { quoted, type AccessNeed, type Script } from '../agents/script.ts';
 
 const STEP_MS = 400;

@@ -1,4 +1,4 @@
-// Scenes in which an agent makes pictures, clips and files, and visits pages.
+// Scenes (scripts that an agent plays) in which the agent makes pictures, clips and files, and visits pages.
 import type { Script } from '../agents/script.ts';
 import { documentPath } from '../documents/index.ts';
 import { otherSiteOf, pagePath } from '../pages/index.ts';

@@ -1,4 +1,5 @@
-// Scenes: a word in the message, such as "#slow" or "#long 5000", plays one with any agent.
+// Scenes are scripts that any agent can play. A word in the owner's message, such as "#slow" or "#long 5000", starts
+// one.
 import type { Script } from '../agents/script.ts';
 import { browse, computer } from './browsing.ts';
 import { order, type } from './control.ts';

@@ -1,4 +1,5 @@
-// Scenes that give work to another AI program or an MCP server on the owner's computer, step by step.
+// Scenes (scripts that an agent plays) that give work to another AI program or an MCP server on the owner's computer,
+// step by step.
 import type { LocalAiOverview } from '../../app/src/shared/records/local-ai.ts';
 import { whyNot, type Outcome, type Script } from '../agents/script.ts';
 

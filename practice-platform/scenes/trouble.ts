@@ -1,4 +1,4 @@
-// Scenes in which something goes wrong.
+// Scenes (scripts that an agent plays) in which something goes wrong.
 import type { Script } from '../agents/script.ts';
 import { numberedPieces } from './long-replies.ts';
 

@@ -1,8 +1,12 @@
-// Scenes in which an agent shows its thinking, sums up its turn and offers next steps, or later goes on by itself.
+// Scenes (scripts that an agent plays) in which the agent shows its thinking, sums up its turn and offers next steps,
+// or later goes on by itself.
 import type { Script } from '../agents/script.ts';
 
 const STEP_MS = 600;
-/** The window looks for new runs only now and then. This run lasts long enough to be seen at work. */
+/**
+ * How long a run lasts that an agent starts by itself. The app's window looks for new runs only now and then, so a
+ * shorter one might never be seen at work.
+ */
 const OWN_RUN_MS = 8000;
 
 export const thinks = (): Script =>
@@ -39,7 +43,10 @@ export const thinks = (): Script =>
     yield { say: 'I updated the bread prices in the price list and the shop.' };
   };
 
-/** The message becomes the title of a new chapter. The turn's summary comes `closedAfterSeconds` after the answer. */
+/**
+ * The message becomes the topic of a new chapter of the conversation. The summary of the agent's turn comes
+ * `closedAfterSeconds` after the answer.
+ */
 export const chapters = (closedAfterSeconds = 0): Script =>
   async function* ({ message }) {
     const topic = message.replace(/#chapters[\d. ]*/, '').trim() || 'The spring menu';

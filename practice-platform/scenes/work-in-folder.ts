@@ -1,4 +1,5 @@
-// Scenes that work on the owner's computer. They only touch files whose names begin with "practice-".
+// Scenes (scripts that an agent plays) that work on the owner's computer. They only touch files whose names begin with
+// "practice-".
 import { join } from 'node:path';
 import { whyNot, type Outcome, type OwnersComputer, type Script } from '../agents/script.ts';
 

@@ -1,4 +1,4 @@
-// Scenes in which an agent shows steps of its work.
+// Scenes (scripts that an agent plays) in which the agent shows steps of its work.
 import type { Plan, Script } from '../agents/script.ts';
 
 const STEP_SECONDS = 0.5;

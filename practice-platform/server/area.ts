@@ -1,4 +1,5 @@
-// An area of the practice platform: its row in the list of areas, and what it provides once it is open.
+// An area is a part of the practice platform with routes of its own, such as contracts. Here are its row in the list of
+// areas (`areas.ts`), and what it provides once it is open.
 import type { Markup } from './page.ts';
 import { matchRoute, type Routes } from './routes.ts';
 

@@ -40,7 +40,10 @@ export function withLongerLists(
   return { ...reply, body: { ...body, ...Object.fromEntries([...lists, ...totals]) } };
 }
 
-/** The path of the record that an added one was copied from: added records exist only in lists. */
+/**
+ * The path of the record from which `withLongerLists` has copied the one at this path. The copies exist only in lists,
+ * so requests for one get the original.
+ */
 export const repeatedPath = (path: string) => path.replace(/~\d+(?=\/|$)/g, '');
 
 type Listed = Record<string, unknown>;

@@ -85,7 +85,7 @@ export function inMatchingOrder(routes: Routes) {
   return Object.entries(routes).sort(([one], [other]) => places(one).localeCompare(places(other)));
 }
 
-/** The session from the cookie; undefined without one. */
+/** The id of the caller's session, from the cookie; undefined without one. */
 export const sessionOf = (headers: IncomingHttpHeaders) =>
   /(?:^|;\s*)qve2_session=([^;]*)/.exec(headers.cookie ?? '')?.[1];
 

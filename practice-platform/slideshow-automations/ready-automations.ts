@@ -1,4 +1,4 @@
-// Two automations that the bakery has used for a while, with runs that ended in every possible way.
+// Two automations that have made slideshows for the bakery for a while, with runs that ended in every possible way.
 import { timeIn } from '../server/routes.ts';
 
 export interface Run {

@@ -1,4 +1,5 @@
-// The social hub: content on its way from an idea to a post, and the producer and the content agent who work on it.
+// The social hub: content on its way from an idea to a post on social networks. The producer, an AI program of the
+// owner that makes new versions, and the content agent work on it.
 import type { Business } from '../businesses/businesses.ts';
 import type { Ground } from '../ground.ts';
 import { entitlement, namesInHub, openSocialAccounts } from '../connections/social-accounts.ts';
@@ -206,7 +207,8 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   }
 
   /**
-   * Makes a new version of an item with a corrected file. The version exists at once, and is ready when its file is.
+   * Makes a new version of an item, a piece of content, with a corrected file. The version exists at once, and is ready
+   * when its file is.
    */
   function fix(call: Call): Reply {
     const item = itemOf(hubOf(call), call.ids.item);

@@ -27,7 +27,7 @@ export const brainOf = (hub: Hub, businesses: string[], pending: number) => ({
   learning_pending: pending,
 });
 
-/** The rules that apply to an item, and what was learned from it. */
+/** The rules that apply to an item, a piece of content, and what was learned from it. */
 export function brainOfItem({ rules }: Hub, item: Item) {
   const holds = (rule: Rule) =>
     rule.status === 'active' &&

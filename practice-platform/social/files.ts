@@ -1,4 +1,5 @@
-// The hub's files: uploads in pieces, imports that are really downloaded, and their properties as found by `ffprobe`.
+// The files of the social hub: uploads in pieces, imports that are really downloaded, and their properties as found by
+// `ffprobe`.
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { createReadStream, mkdtempSync, rmSync } from 'node:fs';

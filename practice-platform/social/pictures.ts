@@ -1,4 +1,5 @@
-// Pictures and clips for the ready content. A clip shows a running clock for 20 seconds, to make seeking visible.
+// Pictures and clips for the content that the social hub has at the start. A clip shows a running clock for 20 seconds,
+// to make seeking visible.
 import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-// The hub's calendar: posts are planned, published when their time comes, or fail for some reason.
+// The calendar of the social hub: posts are planned, published when their time comes, or fail for some reason.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import type { SocialAccount } from '../connections/social-accounts.ts';
 import { asText, Refusal, timeAt, type Call, type Routes } from '../server/routes.ts';
@@ -102,7 +102,7 @@ export function openPosts({ hubs, hubOf, itemOf, accountsOf, later, onPublished 
     return post;
   }
 
-  /** Refuses plans that the platform can't carry out. */
+  /** Refuses to plan a post that the platform couldn't publish. */
   function checked(
     hub: Hub,
     item: Item,

@@ -271,7 +271,7 @@ export function readyHub(): Hub {
   addReadyPosts(hub);
   addReadyAudience(hub);
 
-  // sets the order on the board, which the steps above have changed
+  // sets the order of the items on the app's board, which the steps above have changed
   for (const [at, item] of hub.items.entries()) item.updated_at = timeIn(-1 - 7 * at);
 
   hub.styles = [

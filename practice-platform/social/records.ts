@@ -1,4 +1,5 @@
-// One business's social hub: its records, who has to act on an item, and its review rounds.
+// One business's social hub: its records, who has to act on an item (a piece of content, such as a video), and its
+// review rounds.
 import { randomUUID } from 'node:crypto';
 import { timeNow } from '../server/routes.ts';
 

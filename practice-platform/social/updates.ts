@@ -1,4 +1,4 @@
-// Messages that the hub sends to the owner by WhatsApp, once the number is verified.
+// Messages that the social hub sends to the owner by WhatsApp, once the number is verified.
 import { randomInt } from 'node:crypto';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import type { Hub } from './records.ts';

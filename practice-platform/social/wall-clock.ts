@@ -1,5 +1,5 @@
-// Local times for series and suggestions. They are found by trial instead of with the app's own code, so that a mistake
-// in that code shows.
+// Local times for series of posts and for suggested times. They are found by trial instead of with the app's own code,
+// so that a mistake in that code shows.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 const QUARTER = 15 * 60_000;
 

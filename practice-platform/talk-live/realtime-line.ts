@@ -1,5 +1,5 @@
-// One call of the realtime service: sound in both directions as Opus, and a data channel for events. There is no speech
-// recognition: speech and silence are told apart by volume.
+// One call of the realtime service, with which the owner talks to an AI model: sound in both directions as Opus, and a
+// data channel for events. There is no speech recognition: speech and silence are told apart by volume.
 import OpusScript from 'opusscript';
 import {
   MediaStream,

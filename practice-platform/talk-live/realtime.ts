@@ -1,4 +1,5 @@
-// The realtime service: a key allows one call, in which a scripted model speaks and uses the tools of its mode.
+// Replaces the realtime service, with which the owner talks to an AI model. A key allows one call, in which a scripted
+// model speaks and uses the tools that the app offers it in the chosen mode.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { speech } from '../media/speech.ts';
@@ -113,7 +114,7 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
       void end(script.shift() ?? (lines.length > 1 ? lines.shift()! : lines[0]!));
     }
 
-    /** The last answer of the page's tools. The model then speaks about it. */
+    /** The last answer of a tool, which the calling page has run for the model. The model then speaks about it. */
     let output = '';
     function message({ type, item }: Record<string, unknown>) {
       if (type === 'conversation.item.create') {

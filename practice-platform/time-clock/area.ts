@@ -411,7 +411,7 @@ function turn({ clock, employee }: { clock: Clock; employee: Employee }, action:
   open.end = at;
 }
 
-/** Decides a request. Returns whether it was approved. */
+/** Approves or rejects an employee's request, as the owner has decided. Returns whether it was approved. */
 function decide(request: { status: string }, { decision }: Record<string, unknown>) {
   if (request.status !== 'pending') throw refuse(409, 'already_decided');
   if (decision !== 'approve' && decision !== 'reject') throw invalid('decision');

@@ -1,4 +1,5 @@
-// The video studio: jobs that finish by themselves, a balance that they use up, a checkout that refills it, and TikTok.
+// The video studio: videos that finish by themselves, the balance from which they are paid, a checkout that refills it,
+// and posting to TikTok.
 import type { Ground } from '../ground.ts';
 import { openSocialAccounts, tikTokAccount } from '../connections/social-accounts.ts';
 import { drawPicture } from '../media/drawn-pictures.ts';

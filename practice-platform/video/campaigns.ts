@@ -1,4 +1,5 @@
-// Campaigns: a scripted agent asks one question, plans the concepts, and logs what happens to them.
+// Advertising campaigns of the video studio: a scripted agent asks one question, plans concepts for videos, and logs
+// what happens to them.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Accounts } from '../accounts/accounts.ts';
@@ -49,7 +50,9 @@ const conceptsFor = (goal: string, count: number): Concept[] =>
     status: 'pending',
   }));
 
-/** Concepts of the campaign that exists at the start. Two of the ready videos belong to them. */
+/**
+ * Ids of the video concepts in the campaign that exists at the start. Two of the videos that exist then belong to them.
+ */
 export const READY_CONCEPTS = ['concept-ready-0', 'concept-ready-1'];
 
 export function openCampaigns(

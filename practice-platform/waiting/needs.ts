@@ -48,7 +48,8 @@ export function openNeeds(
   for (const conversation of store.all()) {
     const open = conversation.messages.findLast(({ status }) => status === 'awaiting_user_input');
     const request = open?.metadata.input_request as InputRequest | undefined;
-    // a branch contains a copy of the message, but the question wasn't asked there
+    // a conversation that was continued from an earlier message of another one has a copy of the question, which wasn't
+    // asked there
     if (request?.conversation_id === conversation.id) awaitAnswer(conversation, request, takeAnswer);
   }
 

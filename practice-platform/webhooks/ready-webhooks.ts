@@ -1,4 +1,5 @@
-// The bakery's webhooks at the start. The first one points to the practice platform itself, so that its test arrives.
+// The bakery's webhooks at the start. The first one points to the practice platform itself, so that the owner's test
+// message for it arrives.
 import { randomBytes, randomUUID } from 'node:crypto';
 import { MAX_ATTEMPTS, type Delivery, type Receiver } from '../server/deliveries.ts';
 import { timeIn } from '../server/routes.ts';

@@ -18,7 +18,7 @@ export function open({ accounts: { accountOf } }: Ground) {
   const atStart = { name: '', description: '', billing_email: '', region: 'eu' };
   const routes: Routes = {
     'GET /api/auth/workspace': (call) => ({ body: kept.get(accountOf(call).id) ?? atStart }),
-    // Replaces the whole record: fields that aren't sent are gone.
+    // Replaces everything that is stored about the account's workspace: fields that aren't sent are gone.
     'PUT /api/auth/workspace': (call) => {
       kept.set(accountOf(call).id, call.body);
       return { body: call.body };

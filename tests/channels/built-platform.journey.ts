@@ -1,4 +1,5 @@
-// Tests the built practice platform, which `npm start` runs. All other journeys run it from its sources.
+// Tests the built practice platform, which `npm start` runs. All other journeys, which are tests through the running
+// app, run it from its sources.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';

@@ -98,7 +98,8 @@ test('with an older platform, the lists it doesn’t know are empty; a record th
 test('apps stay listed without their pictures and in the business they were asked in; only links and shares open', async () => {
   const { qv2, platform, computer } = await sharedApp();
 
-  // the app has to wait for a token before it can request the list, and the owner opens another business meanwhile
+  // the app has to wait for a token before it can request the list of apps, and the owner opens another business
+  // meanwhile
   const token = 'GET /api/auth/session-token';
   platform.answer(token, { delay: 1500, times: 1 });
   const listing = qv2.listApps();

@@ -20,7 +20,10 @@ const reply = (app: Journey, words: string) =>
 const openConversationId = async (app: Journey) =>
   (await app.qv2.listConversations(ben)).conversations?.[0]?.id ?? '';
 
-/** The state of a button at the moment when it appears, before its card accepts clicks. */
+/**
+ * The state of a button at the moment when it appears. The card that contains it, with which an agent asks for
+ * something in the chat, doesn't accept clicks yet.
+ */
 const atFirstSight = ({ page }: Journey, selector: string) =>
   page.evaluate(
     (selector) =>
@@ -37,7 +40,7 @@ const atFirstSight = ({ page }: Journey, selector: string) =>
     selector,
   );
 
-/** Makes the window read the cards again, as it does when a run of the open conversation has ended. */
+/** Makes the window read again what agents ask for in the open conversation, as it does when a run there has ended. */
 async function settle(app: Journey) {
   const conversationId = await openConversationId(app);
   const reads = () => app.platform.requests('GET /api/agents/{agent}/action-requests').length;
@@ -208,7 +211,7 @@ test('a click on one approval never decides the one that takes its place, and a 
   await order(app, ben, '#approval');
   const conversationId = await openConversationId(app);
 
-  // the next card appears where the first one's buttons were, so at first its buttons take no clicks
+  // the next approval appears where the buttons of the first one were, so at first its own buttons take no clicks
   const second = atFirstSight(app, '[data-approval-id="second"] .primary');
   platform.addWaiting({ id: 'second', type: 'approval', agentId: ben, conversationId, text: 'Pay the mill' });
   // the platform writes the texts on the cards, so the app reads the cards again when the language changes

@@ -1,4 +1,5 @@
-// Tests the shell with the real browser and a real window manager.
+// Tests the shell (the part of the app that puts windows, a tray icon and notices on the owner's desktop) with the real
+// browser and a real window manager.
 import { execFile } from 'node:child_process';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,5 +1,5 @@
-// How long the app's start and calls over the bridge take, and how much memory the app uses, compared with a bare
-// window of the same browser and with an empty page in our own shell.
+// How long the app's start and a page's calls to the main process take, and how much memory the app uses, compared with
+// a bare window of the same browser and with an empty page in a window that only `app/src/shell` opens.
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { startPracticePlatform } from '../../practice-platform/index.ts';

@@ -1,4 +1,5 @@
-// What the shell can do with foreign pages, beyond what the preview and the viewers use.
+// What the shell (`app/src/shell`, which opens the app's windows and pages) can do with foreign pages, beyond what the
+// preview and the viewers use.
 import { expect, onTestFinished, test } from 'vitest';
 import { ownPageAddress, teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { ShellPage } from '../../app/src/shell/types.ts';

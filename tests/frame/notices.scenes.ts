@@ -86,7 +86,8 @@ async function openDiagnostics({ tellWindow, page }: PracticeApp) {
 }
 
 /**
- * Shows the banner in the launcher's window. The banner's address contains the language, so each language has its own.
+ * Shows the banner that the owner sees while an agent controls the computer, in the launcher's window. Its address
+ * contains the language, so each language has its own.
  */
 async function bannerInSmallWindow({ pageOf }: PracticeApp) {
   const addresses: Record<string, string> = {

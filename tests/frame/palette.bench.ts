@@ -1,4 +1,4 @@
-// How soon the palette appears for an owner of many agents, with a long conversation on screen.
+// How soon the command palette appears for an owner of many agents, with a long conversation on screen.
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { openAgent } from '../support/chat.ts';

@@ -254,7 +254,10 @@ test('a closed plan card returns when credits run low, and “Copied” appears 
   await expect.poll(() => page.evaluate(() => String(getSelection()))).toContain('?ref=friend-of-dana');
 });
 
-/** Makes copying fail. The bridge can't be replaced, so the call fails while its message is turned into text. */
+/**
+ * Makes copying fail. The page can't replace the functions by which it calls the main process, so the call fails while
+ * its message is turned into text.
+ */
 function breakCopying({ page }: Journey) {
   return page.evaluate(() => {
     const { stringify } = JSON;

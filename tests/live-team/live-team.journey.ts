@@ -22,7 +22,10 @@ async function openBoard() {
   return { ...app, canvas: await openLiveTeam(app) };
 }
 
-/** The live team's requests for delegations, after its first `since` requests for any list of agents. */
+/**
+ * The live team's requests for delegations, the work that agents have handed to each other, after its first `since`
+ * requests for any list of agents.
+ */
 const asked = ({ platform }: Journey, since: number) =>
   platform
     .requests('GET /api/agents/{list}')

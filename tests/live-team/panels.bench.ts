@@ -1,5 +1,6 @@
-// The live team with a lot to show: how smoothly a card with task circles is dragged, whether the regular requests stay
-// on time while the page is busy, and how much the page does while a long thread is open.
+// The live team with a lot to show: how smoothly an agent's card is dragged with the circles that show its tasks,
+// whether the regular requests stay on time while the page is busy, and how much the page does while a long thread is
+// open.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import {

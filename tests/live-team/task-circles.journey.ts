@@ -13,7 +13,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   const press = (name: string) => canvas.getByRole('button', { name, exact: true }).click();
   const circle = (words: string) => canvas.locator('.orb', { hasText: words });
   const own = card(canvas, agentId);
-  /** Resolves once all cards have arrived at their places, and with them their circles. */
+  /** Resolves once all agents' cards have arrived at their places, and with them the circles that show their tasks. */
   const cardsArrived = () =>
     canvas.evaluate(async () => {
       const all = [...document.querySelectorAll('.wc')].flatMap((one) => one.getAnimations());

@@ -1,4 +1,5 @@
-// The time from an agent's request until its card is on screen. The first card after a launch has to open its window.
+// The time from an agent's request until the card that asks the owner for approval is on screen. The first such card
+// after a launch has to open its window.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';

@@ -6,7 +6,7 @@ import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desk
 import { bridgeOf } from '../support/practice-app.ts';
 import { longLetter, sampleCards } from '../support/sample-cards.ts';
 
-/** Without an agent's id a card has no conversation, so it shows in the corner of the screen. */
+/** Without an agent's id an approval card belongs to no conversation, so it shows in the corner of the screen. */
 const maya = { agent_id: '', agent_name: 'Maya' };
 const askToOpen = ({ platform }: Journey, url: string) =>
   platform.queueAction({ ...maya, kind: 'open_url', payload: { url } }).outcome;

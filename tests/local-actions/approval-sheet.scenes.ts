@@ -17,7 +17,10 @@ export const scenes: Scene[] = [
   ),
 ];
 
-/** Without an agent's id a card has no conversation, so it shows in the corner window. */
+/**
+ * Without an agent's id an approval card belongs to no conversation, so it shows in a window in the corner of the
+ * screen.
+ */
 function showInCorner(app: PracticeApp, card: ApprovalView) {
   app.showCard({ ...card, agent_id: '' });
 }

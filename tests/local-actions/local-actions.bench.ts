@@ -1,4 +1,4 @@
-// How long an agent waits for an action that needs no card.
+// How long an agent waits for an action on the owner's computer that needs no approval.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';
 import { startPracticeApp } from '../support/practice-app.ts';

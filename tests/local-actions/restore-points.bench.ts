@@ -33,7 +33,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Four large files and many small ones. */
+/** Fills a folder with as much as a restore point can contain: four large files and many small ones. */
 function fillToTheBounds(folder: string) {
   const [large, small] = [randomBytes(25_000_000), randomBytes(27_400)];
   for (let count = 0; count < 4000; count++) {

@@ -1,4 +1,5 @@
-// A permission covers exactly what the owner read on the card: ways in which a deceived agent tried to widen it.
+// A permission covers exactly what the owner read on the approval card: ways in which a deceived agent tried to widen
+// it.
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -107,7 +108,7 @@ test('a command whose script changed while its card waited doesn’t run, nor do
   await press('Deny');
   expect((await asked).status).toBe('denied');
 
-  // a program changes the list all the time: the owner is asked about a change once, not after each answer again
+  // a program changes `orders.csv` all the time: the owner is asked about a change once, not after each answer again
   const orders = `exec 3>> orders.csv; while [ -e tool.py ]; do date +%N >&3; sleep .02; done`;
   execFileSync('/bin/sh', ['-c', `/bin/sh -c "$1" >&- 2>&- &`, 'sh', orders], { cwd: shop });
   const read = run('cp orders.csv copy.csv; python3 --version');

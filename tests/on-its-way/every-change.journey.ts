@@ -45,7 +45,8 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
     const names = await controls.evaluateAll((all) =>
       all.map((one) => {
         const said = (one.ariaLabel || one.textContent).trim().replaceAll(/\d+/g, '');
-        // only a card has such a long name, and one card of each class is enough
+        // only a control that is a whole card, such as a row of a list, has such a long name; one of each class is
+        // enough
         return said.length > 40 ? one.className : said;
       }),
     );

@@ -11,7 +11,7 @@ async function openWithDocuments() {
   return app;
 }
 
-/** The texts of all parts, also of those scrolled out of sight. */
+/** The texts of all parts of the shown document that match the selector, also of those scrolled out of sight. */
 const drawn = ({ page }: Journey, selector: string) =>
   expect.poll(() => page.locator(`.doc-view ${selector}`).allTextContents());
 

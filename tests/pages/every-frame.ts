@@ -1,17 +1,23 @@
 // A page that makes frames of every kind again and again, and a site that serves it. The first script of each document
-// checks whether the shell's scripts ran before it.
+// checks whether the scripts that the app's shell adds to foreign pages ran before it.
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
 
-/** Whether the scripts for an agent's browser or for a captured application have run. */
+/**
+ * Whether the scripts have run that the app's shell adds to the pages of an agent's browser or of a captured
+ * application.
+ */
 const isGuarded = `(!/native code/.test(Function.prototype.toString.call(Document.prototype.execCommand)) || !globalThis.RTCPeerConnection)`;
 const tell = (kind: string) =>
   `top.postMessage({ kind: ${JSON.stringify(kind)}, isGuarded: ${isGuarded} }, '*')`;
 const document = (kind: string) => `<body><script>${tell(kind)}</script>`;
 
-/** A page whose `output` counts the frames of each kind, and those that started before the shell's scripts. */
+/**
+ * A page whose `output` counts the frames of each kind, and those whose own script ran before the scripts that the
+ * app's shell adds.
+ */
 const framesPage = (rounds: number) => `<!doctype html><title>Frames</title><body><output></output><script>
   const near = location.origin, far = near.replace('localhost', '127.0.0.1');
   const text = (kind) => ${JSON.stringify(document('KIND')).replaceAll('<', '\\x3c')}.replace('KIND', kind);

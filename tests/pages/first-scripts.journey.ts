@@ -1,4 +1,5 @@
-// The shell removes abilities from foreign pages with scripts that have to run first. `QV_ROUNDS=100` tests for longer.
+// The app's shell (`app/src/shell`) removes abilities from foreign pages with scripts that have to run first.
+// `QV_ROUNDS=100` tests for longer.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';

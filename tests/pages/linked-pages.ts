@@ -1,4 +1,4 @@
-// The pages that the app shows beside its own, for journeys and the bench.
+// The pages that the app shows beside its own, for the tests and the measurements (`links.bench.ts`) in this folder.
 import type { Page } from 'playwright-core';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pagePath } from '../../practice-platform/pages/index.ts';

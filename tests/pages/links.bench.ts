@@ -59,7 +59,10 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Milliseconds until a new view has loaded the page, in the shell without the rest of the app. */
+/**
+ * Milliseconds until a new view has loaded the page, with only the shell (`app/src/shell`, which opens windows and
+ * pages), not the rest of the app.
+ */
 async function inBareView(link: string): Promise<number> {
   const computer = makePracticeComputer();
   const { shell, stop } = openShell({

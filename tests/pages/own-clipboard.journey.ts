@@ -28,7 +28,7 @@ const spy = `
 const spying = `${field('words')}<script>${spy}</script>`;
 const pages: Record<string, string> = {
   plain: spying,
-  // the page removes the shell's own listeners for a moment
+  // the page removes for a moment the listeners that the app's shell has added to it
   reopened: `<script>setTimeout(() => { document.open(); ${spy}; document.write(${JSON.stringify(field('words'))}); document.close(); })</script>`,
   frame: `<iframe sandbox="allow-scripts" style="position: fixed; inset: 0; width: 100%; height: 100%" srcdoc="${spying.replaceAll('"', '&quot;')}"></iframe>`,
 };

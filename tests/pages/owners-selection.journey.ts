@@ -54,7 +54,7 @@ test.skipIf(!hasPracticeDesktop)(
       await window.page.run('getSelection().removeAllRanges()');
       await window.page.input({ type: 'key', key: 'a', modifiers: ['Control'] });
       expect(await window.page.run('String(getSelection())')).toBe('evil');
-      // the shell answers this only once the owner's selection is back
+      // this click counts as done only once the owner's selection is back
       await window.page.input({ type: 'click', x: 300, y: 300 });
     };
 

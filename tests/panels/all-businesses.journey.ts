@@ -31,7 +31,7 @@ test('the link counts what waits in all businesses; a busy one doesn’t hide th
   await press(panel, 'Businesses with no activity · 1');
   await businessLine(app, 'Pottery Workshop').waitFor();
 
-  // the app shows the saved overview at once, and marks it as old if it can't be read again
+  // the app shows the saved overview of all businesses at once, and marks it as old if it can't be read again
   await app.page.locator('#btn-workspace-back').click();
   app.platform.answer('GET /api/agents/businesses/overview', { status: 500, times: 1 });
   await openAllBusinesses(app);
@@ -74,11 +74,11 @@ test('another business’s approval is decided once on its line; its question is
   await expect.poll(() => order.getByRole('button', { name: 'Reject' }).isDisabled()).toBe(true);
   letGo();
   await app.text(badge).toBe('1');
-  // the platform still lists the item, as if the app had read the list before the decision: the window mustn't show it
-  // again
+  // the platform still lists the decided approval, as if the app had read the list before the decision: the window
+  // mustn't show it again
   platform.answer('GET /api/agents/businesses/waiting', { body: { waiting: before.waiting } });
   await beatsElsewhere(app);
-  // the item keeps its place for a while, so that nothing else comes under the pointer
+  // the decided approval keeps its place for a while, so that nothing else comes under the pointer
   await expect.poll(() => order.getAttribute('inert')).not.toBeNull();
   await app.page.mouse.move(1, 1);
   await expect.poll(() => order.count()).toBe(0);
@@ -114,7 +114,8 @@ test('a business unfolds in place, matters are marked as done, and autonomy is t
   await app.text('.biz-week').toMatch(/₪18,420\s+▲ 14%\s+Paid/);
   await bakery.getByRole('button', { name: 'Mark as done' }).first().click();
   await app.texts('.biz-matters li').toEqual(['Renew the permit for outdoor seating']);
-  // the second click of a double click: another matter has moved under the pointer, and must not be marked as done
+  // the second click of a double click: the next matter of the business has moved under the pointer, and must not be
+  // marked as done
   await bakery.getByRole('button', { name: 'Mark as done' }).dispatchEvent('click', { detail: 2 });
 
   const garden = businessLine(app, 'Levi Garden Design');

@@ -1,4 +1,5 @@
-// Moves each contact through a launched journey. Days take seconds here, and customers answer by script.
+// Moves each contact through the steps of a launched journey, such as messages and waits. Days take seconds here, and
+// customers answer by script.
 import { asText } from '../../server/routes.ts';
 import { reaches } from '../contact-queries.ts';
 import { addEvent, SECOND, type Audience, type Contact } from '../records.ts';

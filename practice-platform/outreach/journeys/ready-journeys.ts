@@ -1,4 +1,5 @@
-// The bakery's journeys, including some like those in old records: without positions, in a circle, very long.
+// The bakery's journeys, which are series of messages and other steps for its customers. Some are like those in old
+// records: without positions, in a circle, very long.
 import { DAY_MS } from '../../../app/src/shared/durations.ts';
 import { newJourney, type Condition, type Graph, type Journey, type Step } from './records.ts';
 

@@ -1,4 +1,5 @@
-// A journey, and the progress of each contact in it.
+// A journey (a series of steps for customers, such as messages, waits and questions), and the progress of each contact
+// in it.
 
 export interface Step {
   id: string;

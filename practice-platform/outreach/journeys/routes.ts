@@ -1,4 +1,5 @@
-// The routes for journeys: the library, drafting, checking, launching, and each contact's run.
+// The routes for journeys, which are series of messages and other steps for customers: the library, drafting, checking,
+// launching, and each contact's run.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, type Call, type Reply, type Routes } from '../../server/routes.ts';
 import { contains, contactRow, reaches, sorted } from '../contact-queries.ts';

@@ -34,7 +34,10 @@ const stampIn = (body: Record<string, unknown>, key: string) => {
   return instant ? instant.getTime() : 0;
 };
 
-/** Makes a campaign from a request: the fields that lists and reports need, and the whole request as it was sent. */
+/**
+ * Makes a campaign from a request: the fields that the list of campaigns and the reports need, and the whole request as
+ * it was sent.
+ */
 function campaignOf(audience: Audience, channel: Channel, body: Record<string, unknown>): Campaign {
   const filters = Object(body.filters) as Campaign['filters'];
   const lists = texts(filters.list_ids).map((id) => found(audience.lists, id).name);
@@ -132,7 +135,10 @@ function seriesOf(audience: Audience, channel: Channel, body: Record<string, unk
   });
 }
 
-/** Replaces a planned send, which keeps its place in a series. */
+/**
+ * Replaces the message, the recipients and the time of a planned campaign. If it is one of a sequence, it stays part of
+ * that.
+ */
 export function rewrite(audience: Audience, campaign: Campaign, { body }: Call, accounts: string[]) {
   const { expected_updated_at: _, ...fields } = body;
   check(audience, campaign.channel, fields, accounts);

@@ -56,7 +56,7 @@ export interface Component {
 
 export interface Template {
   id: string;
-  /** Id of the template's business account; empty for a draft of the owner. */
+  /** Id of the WhatsApp Business account that has the template; empty for a draft of the owner. */
   waba_id: string;
   name: string;
   language: string;

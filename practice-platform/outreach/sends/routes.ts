@@ -33,7 +33,7 @@ interface Given {
   read(answer: Answer): Handler;
   /** Like `read`, but also logs the attempt. */
   write(operation: string, change: Answer): Handler;
-  /** The business account that a sender's number belongs to. */
+  /** Id of the WhatsApp Business account that a sender's number belongs to. */
   accountOfNumber(call: Call, number: string): string;
 }
 
