@@ -147,7 +147,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
 
     const type = event.event_type;
     if (TERMINAL.some((one) => one === type)) noted = { kind: 'terminal', type };
-    // a replayed pause is over, since the run has gone on
+    // a pause that an earlier follower has already reported is over, since the run has gone on
     else if (!replay && PAUSED.some((one) => one === type)) noted = { kind: 'paused', type };
   }
 

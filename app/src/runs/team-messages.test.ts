@@ -38,7 +38,7 @@ function listen() {
   return { told, end };
 }
 
-/** The body as the page sends it. With these fields, the next message joins the run that is still active. */
+/** The body as the page sends it. Because of `source_ui`, the next message joins the run that is still active. */
 const bodyOf = (words: string) => ({
   message: words,
   channel: 'agent_chat',

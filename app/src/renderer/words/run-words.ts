@@ -1,4 +1,4 @@
-// Names what started a run, and its status. Tasks, triggers and flows have the same statuses.
+// Names what started an agent's run, and the run's status. Tasks, triggers and flows have the same statuses.
 import { t, type WordKey } from './lookup.ts';
 
 const RUN_CHANNELS: Record<string, WordKey> = {

@@ -198,7 +198,7 @@ export function audienceApi(request: Requester) {
     startFlow: (key: string, workflow_id: string) =>
       post(route`/api/audience/whatsapp/conversation-flow`, { key, workflow_id }),
 
-    /** The whole policy: fields that the app doesn't know are saved back unchanged. */
+    /** The topics and limits for email, with all fields: those that the app doesn't know are saved back unchanged. */
     emailPolicy: async () => asRecord(asRecord(await request(route`/api/audience/email/policy`)).policy),
     saveEmailPolicy: async (policy: EmailPolicy) =>
       asRecord(asRecord(await put(route`/api/audience/email/policy`, policy)).policy),
