@@ -603,7 +603,8 @@ export const ranFor = (pid: string) =>
 /** False also for a program that has ended and is only still listed. */
 const isRunning = (pid: string) =>
   isOfImage(pid) ? imageOf(pid).length > 0 : !['', 'Z'].includes(statOf(pid)[0] ?? '');
-const parentOf = (pid: string) => statOf(pid)[1] ?? '';
+/** The id of the process that has started this one. */
+export const parentOf = (pid: string) => statOf(pid)[1] ?? '';
 
 /** The places that a program watches to learn of changes to these files: the files and their folders. */
 const watchedPlaces = (folder: string, changed: string[]) =>

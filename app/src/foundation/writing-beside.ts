@@ -13,6 +13,7 @@ import {
   bytesSaved,
   hasSaved,
   isTypedIn,
+  parentOf,
   ranFor,
   usersOf,
   writtenBy,
@@ -109,7 +110,7 @@ export async function watchWriting(
   const timeOf = (time: number) => performance.now() - (Date.now() - time);
   const beganAt = timeOf(since);
   const watchers = new Map<string, FSWatcher>();
-  const followed = new Map<string, FolderUse & Counted>();
+  const followed = new Map<string, FolderUse & Counted & { parent: string }>();
   const changes = new Map<string, Change[]>();
   /** When the `followed` programs have written to a disk. */
   const saved: Span[] = [];
@@ -126,6 +127,12 @@ export async function watchWriting(
     for (const [pid, it] of followed) {
       if (writtenBy(pid) === it.written) continue;
       const { written, byThreads } = countedOf(pid);
+      // The program has ended. What it wrote is now in the count of the program that had started it, such as a shell. So a
+      // script that only starts `sleep` again and again doesn't seem to write.
+      if (!byThreads.size && followed.has(it.parent)) {
+        Object.assign(it, { written, byThreads });
+        continue;
+      }
       const isSaving = hasSaved(it.written, written);
       const ofThread = ([thread, bytes]: [string, number]) => bytes - (it.byThreads.get(thread) ?? 0);
       const ownBytes = [...byThreads].reduce((sum, each) => sum + ofThread(each), 0);
@@ -204,7 +211,7 @@ export async function watchWriting(
       const earlier = before.get(pid);
       const counted = countedOf(pid);
       const { written } = counted;
-      followed.set(pid, { ...use, ...counted });
+      followed.set(pid, { ...use, ...counted, parent: parentOf(pid) });
       if (written === earlier || (use.terminal && !isTypedIn(use.terminal, since))) continue;
       const now = performance.now();
       const span = { from: Math.max(beganAt, now - ranFor(pid)), until: now };
