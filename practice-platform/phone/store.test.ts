@@ -15,8 +15,14 @@ test('a number is bought once however often it is asked for, and pauses when its
   phone.passMonth();
   expect([number.status, phone.balanceOf(TOM)]).toEqual(['active', 50]);
   phone.passMonth();
-  expect([number.status, phone.renew(TOM, number.id), phone.balanceOf(TOM)]).toEqual(['paused', 'paused', 50]);
+  expect([number.status, phone.renew(TOM, number.id), phone.balanceOf(TOM)]).toEqual([
+    'paused',
+    'paused',
+    50,
+  ]);
   phone.ledgerOf(TOM).add({ entry_type: 'purchase', amount_cents: 200 });
   expect([phone.renew(TOM, number.id), phone.release(TOM, number.id)]).toEqual(['active', 'released']);
-  expect(() => phone.buy(TOM, { ...order, country: 'JP', request_id: 'three' })).toThrow('country_not_offered');
+  expect(() => phone.buy(TOM, { ...order, country: 'JP', request_id: 'three' })).toThrow(
+    'country_not_offered',
+  );
 });

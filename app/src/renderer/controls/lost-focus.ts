@@ -80,7 +80,8 @@ export function isFocusLost() {
 export function placeOfFocus(): Element {
   const { activeElement, body } = document;
   const [control, ...around] = trails.at(-1)?.path ?? [];
-  if ((activeElement && activeElement !== body) || !control || isUsable(control)) return activeElement ?? body;
+  if ((activeElement && activeElement !== body) || !control || isUsable(control))
+    return activeElement ?? body;
   return around.find((place) => place.isConnected) ?? body;
 }
 

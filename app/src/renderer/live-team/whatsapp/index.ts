@@ -79,7 +79,10 @@ async function waContinue(agentId: string, say: Say, move = false) {
     case 'other-account': {
       if (move) return toast(answer.message || t('waNone')); // moving the WhatsApp line was tried and has failed
       const taken = answer;
-      return show(t('waOther'), () => void dialogs.open(({ waOtherAccount }) => waOtherAccount(taken, again)));
+      return show(
+        t('waOther'),
+        () => void dialogs.open(({ waOtherAccount }) => waOtherAccount(taken, again)),
+      );
     }
     case 'public':
       return toast(t('waPublic', { number: answer.number }));
