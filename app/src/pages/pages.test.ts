@@ -119,8 +119,7 @@ test('a viewer whose page needs more than 30 seconds is never seen', async () =>
 
 test('each business has its own window for the live team, which comes back when it is asked for again', async () => {
   for (const business of ['bakery', 'garden', 'bakery']) await withBusiness(business, openTeam);
-  expect(shell.windows.slice(1).map(({ page }) => new URL(page.address).searchParams.get('business'))).toEqual([
-    'bakery',
-    'garden',
-  ]);
+  expect(
+    shell.windows.slice(1).map(({ page }) => new URL(page.address).searchParams.get('business')),
+  ).toEqual(['bakery', 'garden']);
 });
