@@ -48,14 +48,14 @@ const routeOf = (path: string) => TRACEABLE_ROUTES.find((named) => isRoute(named
 
 export const traceOf = (path: string): Trace | undefined => TRACES[routeOf(path)];
 
-/** Whether the change starts a run. Pressed again hours later, the button means a new run, not another try. */
+/** Whether the change starts a run. The same request some hours later is meant as a new run, not as another try. */
 export const isRun = (path: string) => traceOf(path) === runBegun;
 
-/** What a change's path is about: an approval's path without the decision, since only one decision counts. */
+/** A change's path without the owner's decision: approving and rejecting the same thing give the same text. */
 export const questionOf = (path: string) =>
   routeOf(path).endsWith('/{decision}') ? path.slice(0, path.lastIndexOf('/')) : path;
 
-/** Whether the change decides an approval or a request. */
+/** Whether the change sends the owner's decision on an approval or on an agent's request for access. */
 export const isDecision = (path: string) => questionOf(path) !== path;
 
 /** The text and the conversation of a message. Two tries of the same message may differ in other fields. */

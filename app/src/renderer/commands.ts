@@ -1,6 +1,6 @@
 /**
  * The app's commands: everything that the owner can open or start, one row each. A row's key, such as "btn-tasks", is
- * also the id of the command's button, if the page has one. A command is listed only once a feature has offered it with
+ * also the id of the command's button, if the page has one. A command isn't listed before a feature has offered it with
  * `destinations.offer`.
  */
 import type { WindowKey } from '../shared/shortcut-keys.ts';

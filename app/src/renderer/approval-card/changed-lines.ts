@@ -32,7 +32,7 @@ export function changedLines({ added, removed, hunks }: LineDiff): HTMLElement {
   return block;
 }
 
-/** A file that the command uses and that has changed since the owner was asked. */
+/** A file that the command uses and that changed while an earlier card for this command waited for the owner. */
 export function changedFile({ path, change }: ChangedFile): HTMLElement[] {
   const name = textBlock(path, 'code', 'perm_changed_since');
   return change ? [name, changedLines(change)] : [name];

@@ -24,7 +24,7 @@ export function subjectBlock(view: ApprovalView): HTMLElement | undefined {
   return block;
 }
 
-/** The command line that starts an MCP server, if the owner hasn't approved it before. */
+/** The command line that starts an MCP server. Shown if the owner hasn't approved this command line before. */
 export function startBlock({ starts }: ApprovalView): HTMLElement | undefined {
   return starts ? textBlock(starts, 'code', 'perm_starts') : undefined;
 }

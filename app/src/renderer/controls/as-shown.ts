@@ -1,8 +1,9 @@
 // Before something is sent, paid, approved or locked, checks that the owner sees its current state. `if (!(await
 // isAsShown(box, { seen, read, show }))) return say(t('seen_changed'))` reads the record again. If it differs, the new
 // state is drawn with the differences marked, and nothing is sent until the owner presses again. Call it after the
-// owner has answered all questions. Web screens have `useAsShown`. If an amount in a question has changed since, they
-// ask again, and pass the old question's text as `before` to `useConfirmDialog`, which marks the changed lines.
+// owner has answered all questions. Screens in `web-screens/` call `useAsShown` instead. If an amount has changed since
+// such a screen asked the owner about it, the screen asks again, and passes the old question's text as `before` to
+// `useConfirmDialog`, which marks the changed lines.
 // `tests/screens/changed-elsewhere/` lists every request that changes something, and fails when one is missing.
 import './as-shown.css';
 import { isSame } from './working-copy.ts';

@@ -50,7 +50,10 @@ function followLanguage() {
   putInOrder(document.body);
 }
 
-/** Rebuilds the date fields in `place`: the browser sets the order of day and month before a field is in the page. */
+/**
+ * Rebuilds the date fields in `place`: the browser chooses the order of day and month when it builds a field, which may
+ * be before the field is in the page and has the page's language.
+ */
 function putInOrder(place: Element) {
   if (isDateField(place)) return makeAnew(place);
   for (const field of place.querySelectorAll<HTMLInputElement>(FIELDS)) makeAnew(field);

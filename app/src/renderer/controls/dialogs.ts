@@ -1,4 +1,4 @@
-// Dialogs that ask or tell the owner something before they can go on.
+// Dialogs that ask or tell the owner something, and that the owner has to close before going on.
 import { button, el, textOf, type Words } from '../shared/element.ts';
 import { localize } from '../shared/localized-nodes.ts';
 import { t } from '../words/lookup.ts';

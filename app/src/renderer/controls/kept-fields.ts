@@ -113,8 +113,9 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
       note(); // `save` may have emptied the form for the next entry
       const stays = Object.entries(now()).filter(([key, value]) => isSame(value, sent[key]));
       const record = { ...stood, ...Object.fromEntries(stays) };
-      // Other people's changes to these fields that were read during the save. They are merged only after the save, so
-      // that they count as clashes: the owner hasn't seen them, and would overwrite them unasked.
+      // The fields that the owner has edited again during the save, and for which somebody else's new value was read
+      // meanwhile. These values are merged only after the save, so that they count as clashes: the owner hasn't seen
+      // them, and would overwrite them unasked.
       const theirs = Object.entries(record).filter(([key, value]) =>
         [before, sent, now()].every((known) => !isSame(value, known[key])),
       );

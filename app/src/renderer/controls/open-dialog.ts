@@ -44,7 +44,7 @@ export interface OpenDialog {
   closed: Promise<void>;
   /** The working copy of the dialog's fields, if the option `keeps` or a call of `keep` has started one. */
   readonly kept?: KeptFields;
-  /** Starts the working copy later, for a form that is drawn only once its record was read. */
+  /** Starts the working copy later, for a form that is drawn after its record was read. */
   keep(keeps: Kept): KeptFields;
 }
 

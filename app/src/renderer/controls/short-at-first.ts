@@ -1,4 +1,4 @@
-// Shortens a long text that the owner decides on, with a button that shows all of it.
+// Shortens a long text that asks the owner for a decision, with a button that shows all of it.
 import './short-at-first.css';
 import { cut } from '../../shared/cut.ts';
 import { el } from '../shared/element.ts';

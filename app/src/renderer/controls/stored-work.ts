@@ -1,5 +1,5 @@
 // Stores the unsaved work of editors as plain data. The next window continues with this work, so the owner is asked
-// about it only before a sign-out, which deletes it.
+// about it only before a sign-out, which deletes it, or if it couldn't be stored when the window closes.
 import {
   choicesWith,
   forgetChoices,

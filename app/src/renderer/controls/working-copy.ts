@@ -3,11 +3,11 @@
 // that has ended can't be restored.
 //
 // How an editor gets one: `keeps: { ...ctx.copyOf('contact', contact?.id), fields: { name, email } }` in `ctx.dialog`,
-// `openDialog` and `panelForm`; `useWorkingCopy` and `<Dialog copy>` in a web screen; `keepFields` for any other form;
-// `openCopy` in an editor with a model; `copiesIn` for the items of a list. A record's editor also shows
-// `earlierChangesNote`. Code that deletes a record calls `endCopies`. If somebody else may delete the record, also give
-// `copyOf` the route that reads it: `obsolete-copies.ts` then removes the copies of deleted records, which nobody could
-// open again.
+// `openDialog` and `panelForm`; `useWorkingCopy` and `<Dialog copy>` in `web-screens/`; `keepFields` for other forms;
+// `openCopy` in an editor that calls the copy's `change` itself; `copiesIn` for the items of a list. A record's editor
+// also shows `earlierChangesNote`. Code that deletes a record calls `endCopies`. If somebody else may delete the
+// record, also give `copyOf` the route that reads it: `obsolete-copies.ts` then removes the copies of deleted records,
+// which nobody could open again.
 //
 // A copy holds only the changed texts and choices, and is applied to the current record at the next opening. It ends
 // with `end()` once it was saved, sent or discarded; `saved(sent, record)` is for a form that stays open. Send through
@@ -203,7 +203,10 @@ export function openCopy<Value extends object>(
       if (!begun().length) end();
       return merged();
     },
-    /** Call it when the platform has stored the values `sent` in `record`. Changes made since then stay unsaved. */
+    /**
+     * Call it when the platform has stored the values `sent`. `record` is the record as it is now. What the owner has
+     * changed since sending stays unsaved.
+     */
     saved(sent: Value, record = sent): Value {
       const latest = merged() as Fields;
       const since = Object.keys({ ...(sent as Fields), ...latest }).filter(
@@ -301,7 +304,7 @@ export function copiesIn<Value extends object>(
 
 export type ItemCopies<Value extends object> = ReturnType<typeof copiesIn<Value>>;
 
-/** Ends the working copies of a deleted record, and those of its parts (`… /steps`). */
+/** Ends the working copies of a deleted record and of its parts, whose ids begin with the record's id and a slash. */
 export function endCopies({ id }: Partial<CopyPlace> & Pick<CopyPlace, 'id'>) {
   for (const one of new Set([...held.keys(), ...storedWorkIds()])) {
     if (one !== id && !one.startsWith(`${id}/`)) continue;

@@ -6,7 +6,7 @@ import { t } from '../words/words.ts';
 
 export type AnswerState = '' | 'final' | 'interim';
 
-/** Whether the agent's newest command has a final answer, an interim one or none. */
+/** Whether the owner's newest command to the agent has a final answer, an interim one or none. */
 export function answerOf(agentId: string): AnswerState {
   const mission = S.lastMission.get(agentId);
   if (!mission) return '';

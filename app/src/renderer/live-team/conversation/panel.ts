@@ -90,8 +90,8 @@ const box = makeWritingBox({
 let timer: ReturnType<typeof setTimeout> | undefined;
 let areActsOpen = false;
 /**
- * Call this for every change of the thread and every read of its messages: it drops older answers, which would undo the
- * change.
+ * Call this at every change of the thread and before every read of its messages. What an earlier read brings is then
+ * ignored, since it would undo the change.
  */
 const begin = newest();
 

@@ -11,7 +11,7 @@ type OutKind = Exclude<(typeof OUT_KINDS)[number], 'all'>;
 export interface Deliverable {
   kind: OutKind;
   url: string;
-  /** The title; empty if the platform only knows a storage name. */
+  /** The title; empty if the platform only knows the file's name in its storage. */
   title: string;
   at: number;
   agentId: string;

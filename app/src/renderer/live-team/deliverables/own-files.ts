@@ -1,5 +1,5 @@
-// Files behind the owner's sign-in. The page reads these files itself and shows them from memory; no element or window
-// ever opens their address.
+// Files behind the owner's sign-in. To show one, the page reads it itself and gives the element an object URL. Links,
+// downloads and web pages made by agents use the file's own address.
 import { api } from '../page/platform-access.ts';
 
 export interface FileHead {

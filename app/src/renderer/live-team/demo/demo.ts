@@ -1,4 +1,4 @@
-// The demo: scripted commands to the owner's real agents. They look like real ones, but nothing is sent.
+// The demo: scripted commands to the owner's real agents. The commands look real, but nothing is sent.
 import { safeAvatar } from '../card-parts/faces.ts';
 import { leaveLayers } from '../chrome/layers.ts';
 import { layoutNow, paintAll } from '../live-model/board.ts';

@@ -48,7 +48,7 @@ export function desktopCanvas(desktop: QvDesktop, { open, fit, lastUserMove }: A
   }
 
   setInterval(() => document.hidden || tellFeed(), FEED_MS);
-  // also tells the app when the page is hidden, so that the app knows of drafts written just before
+  // also sends the feed at the moment when the page is hidden, so that the app knows of drafts written just before
   document.addEventListener('visibilitychange', tellFeed);
   setInterval(followSize, SIZE_MS);
   desktop.onFeedOpen((key) => {

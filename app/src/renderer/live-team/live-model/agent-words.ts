@@ -13,8 +13,8 @@ export function roleOf({ role, name }: Agent): string {
 }
 
 /**
- * An agent's department. On right-to-left pages an English name, which comes from a template, is replaced by the field
- * `department`.
+ * The name of an agent's department. On right-to-left pages, a department's English name from a template is replaced by
+ * the agent's field `department`.
  */
 export function deptLabel({ meta }: Agent): string {
   const first = Array.isArray(meta.department_ids) ? str(meta.department_ids[0]) : '';

@@ -1,4 +1,4 @@
-// What an agent's runs have cost. The cost of a run is known only once the run is over.
+// What an agent's runs have cost. The cost of a run is known only after the run has ended.
 import { convLocal } from '../page/environment.ts';
 import { api } from '../page/platform-access.ts';
 import { enc, str } from '../page/text.ts';

@@ -10,7 +10,7 @@ const ASKS_EVERY = 3000;
 const MOST_ASKS = 8;
 
 interface Taken {
-  /** Id of the change; the same for every retry with this text. */
+  /** Id of the change; the same for every retry with this text, until the platform refuses the text. */
   id: string;
   form: string;
   place: string;

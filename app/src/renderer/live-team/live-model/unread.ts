@@ -36,7 +36,7 @@ const MOST_AT_ONCE = 3;
 export const UNR = {
   list: new Map<string, Unread>(),
   seen: new Map<string, ReadMark>(),
-  /** When the owner first opened this page. Anything older counts as read. */
+  /** When this page was opened for the very first time, which is stored. Anything older counts as read. */
   since: 0,
   checked: new Map<string, number>(),
   busy: false,

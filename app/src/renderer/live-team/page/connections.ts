@@ -30,8 +30,8 @@ export function makeLanes() {
   }
 
   /**
-   * Runs `call` when its turn has come; its time limit starts then. With `mayLetGo` the signal may end the wait early,
-   * while the work on the platform goes on.
+   * Runs `call` when its turn has come; its time limit starts then. With `mayLetGo`, `call` gets a signal that may stop
+   * it from waiting for the platform's answer, while the work on the platform goes on.
    */
   return async function inLane<Answer>(
     lane: Lane,

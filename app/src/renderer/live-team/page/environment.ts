@@ -27,7 +27,7 @@ export const DEMO = QS.get('demo') === '1';
 /** How many agents of the data file to show; 0 for all. */
 export const TAKE = FIXTURE ? Math.max(0, Number.parseInt(QS.get('take') ?? '', 10) || 0) : 0;
 
-/** Whether to load agents' pictures. A data file contains no pictures. */
+/** Whether to load agents' pictures. With a data file, which doesn't contain them, only if `avatars=1` asks for it. */
 export const AVATARS = !FIXTURE || QS.get('avatars') === '1';
 
 /** True if the page shows scripted or recorded commands, and neither sends commands nor reads conversations. */
