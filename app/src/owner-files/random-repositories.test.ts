@@ -328,7 +328,7 @@ async function tryOut(trial: Trial<Happens>) {
   story.push(`begin: ${summary(now)}`);
   /** The owner's texts that the owner hasn't deleted. */
   const mine = new Set(now.texts);
-  /** `lastChangedBy` has the names of files, of branches and the like, and of checkouts. */
+  /** `lastChangedBy` maps the names of files, refs and checkouts to who has last changed them. */
   const { lastChangedBy, leftByAgents, judge } = openTexts(trial);
   const isOwners = (name: string) => [undefined, 'owner'].includes(lastChangedBy.get(name));
   /** All texts that each file has had. */
@@ -345,7 +345,7 @@ async function tryOut(trial: Trial<Happens>) {
       for (const name of changedNames(before[part], now[part])) {
         lastChangedBy.set(name, who);
         if (who === 'agent') leftByAgents.add(name + now[part][name]);
-        // the owner has gone on with what an agent had made of the file
+        // by changing the file, the owner has accepted that its earlier texts are gone, even if an agent removed them
         if (who === 'owner' && now.files[name] !== undefined)
           for (const text of hadTexts.get(name) ?? []) if (!now.texts.has(text)) mine.delete(text);
       }
@@ -355,7 +355,7 @@ async function tryOut(trial: Trial<Happens>) {
     for (const text of now.texts) if (text.startsWith('<O') && !before.texts.has(text)) mine.add(text);
   }
 
-  // the app asks about a repository that was begun anew or came back as a whole
+  // if a repository was begun anew or deleted, the app asks the owner about the whole folder, not about single files
   const asksAboutFolders = events.some(({ act }) => ['begin-anew', 'delete-all'].includes(act));
   const owner = openRestores<Look>(trial, { tell, asksAboutFolders });
   const { saved, isAsked } = owner;
@@ -413,7 +413,7 @@ async function tryOut(trial: Trial<Happens>) {
       () => true,
       () => false,
     );
-  /** Whether a branch still has a commit that it had. */
+  /** Whether a ref still leads to its commit from before the restore, or the owner was asked about its repository. */
   const isKept = async (name: string) =>
     now.refs[name] === before.refs[name] ||
     (asksAboutFolders && isAsked(name.split(' ')[0]!)) ||
@@ -429,8 +429,8 @@ async function tryOut(trial: Trial<Happens>) {
       const found = stdout
         .split('\n')
         .filter((line) => line && !/^notice: |^(Checking|dangling)|must be run in a work tree/.test(line))
-        // no fault if the repository was missing before: an agent had deleted it, and a single file comes back without
-        // the working tree's `.git` file
+        // "not a git repository" is no fault where an agent had deleted the repository before the restore: if the owner
+        // then brings back only a single file, the `.git` file that leads to the repository stays missing
         .filter((line) => before.repositories.has(each) || !line.includes('not a git repository'));
       if (found.length) faults.push('the repository is damaged');
       story.push(...found);

@@ -73,15 +73,15 @@ export const isStillIn =
   };
 
 /**
- * Like `isStillIn`, but also true if the commits of a branch are in another branch by now. A branch of another
- * repository may then have been deleted. The returned test works only for the given `lines`.
+ * Like `isStillIn`, but also true if the commits of a branch are in another branch by now. The branch itself must still
+ * exist, unless it is another repository's (in `refs/remotes`). The returned test works only for the given `lines`.
  */
 export function isReachableIn(repository: string, present: NamedCommits, lines: Iterable<string>) {
   let loose: Promise<Set<string>> | undefined;
   return async (line: string): Promise<boolean> => {
     const now = present.get(nameIn(line));
     if (!isOthers(line)) return now === line || Boolean(now && (await isHeld(repository, commitIn(line))));
-    // checks all commits at once, since git may have dropped hundreds together
+    // asks git about all lines at once, since hundreds of other repositories' branches may have been deleted together
     loose ??= looseAmong(repository, [...lines].filter(isOthers).map(commitIn));
     return now !== undefined || !(await loose).has(commitIn(line));
   };

@@ -13,12 +13,15 @@ import { mayHaveText } from './packed-content.ts';
 
 /** Shorter names without an ending, such as "oven", are also words. */
 const SHORTEST = 8;
-/** Characters that an address may have in a path, as `percentEncoded` writes them. */
+/** The codes that `percentEncoded` writes for characters that may also stand unencoded in an address's path. */
 const ALLOWED = /%(24|26|2B|2C|3A|3B|3D|40)/g;
 
 /** What stands before and after the name of a folder if none of its files is named. */
 const BEFORE_FOLDER = ['/', 'dir ', '_list ', '_named '];
-/** What stands before a folder's name in settings. A year after it is more often a date, as at the top of notes. */
+/**
+ * What stands before a folder's name in settings. Not searched for if the folder is named like a year: a year in such a
+ * place is more often a date, as at the top of notes.
+ */
 const BEFORE_VALUE = ['=', '= ', ': '];
 const YEAR = /^\d+$/;
 const AFTER_FOLDER = ['*', '%', '$', '"', "'", ' ', '\n'];

@@ -89,7 +89,8 @@ test.each([
     'git commit -q -m Mine; chmod -R u+w .git/objects; for file in .git/objects/??/*; do printf e >> $file; done',
     undefined,
   ],
-  // the commit's name has an "e", so that the branch that leads to it is ruined too: else the commit would stay
+  // the commit's hash has an "e", so that `sed` also ruins this hash in the branch's file: otherwise the restore could
+  // keep the commit
   [
     'git commit -q -m Mine; until git rev-parse HEAD | grep -q e; do git commit -q --amend -m Mine$((i+=1)); done; ' +
       'find . -type f -exec sed -i "s/e/ee/g; s/\\r$//" {} +',

@@ -107,9 +107,10 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
     // second branch
     const checkout = behind.includes('checkout') ? [checkoutDifference(rel, behind.includes('branch'))] : [];
     const trees = await treesBehind(repository);
-    // what was staged in a second working tree only fits its branch, which `whole` brings back
     const isDeletedByOwner = !lacks && behind.includes('deleted');
     const others = lacks ? [whole] : isDeletedByOwner ? [{ ...whole, isDeletedByOwner }] : [];
+    // the second working trees (`trees`) come last: what was staged there only fits their branches, which `whole`
+    // brings back
     return { rel, differences: [...settings, ...checkout, ...others, ...trees] };
   });
   const isInGone = (rel: string) => gone.some((other) => rel.startsWith(other + sep));
@@ -491,8 +492,9 @@ async function isMissed(
 }
 
 /**
- * New content for git's file `shallow`, if `git fetch --depth` has made it hide commits since the restore point. Empty
- * if the file must go, undefined if it hides none.
+ * Git's file `shallow` lists commits, and hides all that came before them. If `git fetch --depth` has made it hide more
+ * since the restore point, returns the content that shows them again; empty if the file must be deleted. Undefined if
+ * the file can stay as it is.
  */
 export async function boundaryBack(repository: Repository): Promise<string | undefined> {
   const { present, saved } = repository;
@@ -546,8 +548,8 @@ export async function digitsOf({ saved }: Repository): Promise<number> {
 }
 
 /**
- * Compares a merge or commit in preparation with the saved one. After another commit the present state stays, since the
- * saved one wouldn't fit.
+ * Compares what is staged or being merged with the saved state. If another commit is checked out by now, the saved
+ * state wouldn't fit, so the present one stays; only an index that is missing or that git can't read is still replaced.
  */
 export async function underWay(repository: Repository, compared?: Awaited<ReturnType<typeof compareIndex>>) {
   const { files, present, saved } = repository;

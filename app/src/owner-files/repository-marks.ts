@@ -58,7 +58,7 @@ export async function otherCheckoutMark(repository: string): Promise<string> {
 /** The commits on which the working files are based, and the state and name of each tracked file. */
 function trackedIn(dirstate: Buffer): string[] {
   const parents = dirstate.toString('latin1', 0, TWO_PARENTS);
-  // the newer format only has a header here
+  // in the newer format, this file is only a header, and the list of tracked files is in another file
   if (parents.startsWith('dirstate-v2')) return [dirstate.toString('latin1', 0, 2 * TWO_PARENTS)];
   const files: string[] = [];
   for (let at = TWO_PARENTS; at + FACTS <= dirstate.length;) {

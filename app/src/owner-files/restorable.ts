@@ -14,9 +14,9 @@ import { catchUp } from './step-watch.ts';
 export interface Restorable {
   point: Checkpoint & { manifest: string[] };
   folder: string;
-  /** Whether a path lies on a disk inside the folder that isn't mounted now. The `point` lists nothing there. */
+  /** Whether a path lies on a disk that was mounted inside the folder and is away now. `point` leaves out its files. */
   isAway(rel: string): boolean;
-  /** Whether the restore point has files of such a disk. */
+  /** Whether files were saved from such a disk, so that `point` lacks them. */
   lacksFiles: boolean;
 }
 

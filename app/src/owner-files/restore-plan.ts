@@ -167,7 +167,7 @@ export async function planRestore(
     // the saved version gets the name, because the newer one that was deleted may be the agent's work
     if (comesBeside) displaced.push({ rel, copy: comesBeside });
     else if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
-    // an agent changed the file after the owner, and may have written it anew
+    // an agent has changed or replaced the file after the owner's work on it: a copy with that work comes back
     else if (yours && (await isThere(copyOfOwners))) newer.set(rel, copyOfOwners);
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const mode = isSaved.has(rel) && !marked.has(rel) ? await owners.ownMode(place, saved) : undefined;
@@ -194,7 +194,7 @@ export async function planRestore(
     // if an earlier restore has brought back the saved file, the owner's newer one is still where an agent had moved it
     if (removes) movedAway.push(...moved);
     if (!copy) return;
-    // the latest orders may be in a database's journal alone, so its own bytes don't tell
+    // a database's newest rows may be only in its journal, so comparing the bytes of its own file isn't enough
     const isSame = await isSameDatabase(copy, place, point.id);
     if (isSame ?? (await compareBytes(copy, place)) !== 'changed') return;
     newer.set(rel, copy);

@@ -137,8 +137,9 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
 }
 
 /**
- * Takes a restore point for an undo, calls `begins`, then restores the folder. `confirmed` are the owner's decisions in
- * the preview. If they are given, only those present files are lost that the owner has agreed to lose.
+ * Takes a restore point by which the restore can be undone, calls `begins`, then restores the folder. `confirmed` are
+ * the owner's decisions in the preview. If they are given, only those present files are lost that the owner has agreed
+ * to lose.
  */
 export function restore(
   id: string,

@@ -19,7 +19,7 @@ import { MOMENT_MS } from './watched-folder.ts';
 const LOOK_MS = 100;
 const VISIT_MS = 5000;
 
-/** What a program has written to disks between two looks, on the clock of the files' times. */
+/** The `bytes` that a program has written to disks between two looks, at `from` and `until` (ms since 1970). */
 interface Saved {
   pid: string;
   bytes: number;

@@ -113,9 +113,9 @@ export interface StepChanges {
   lost_refs?: LostRefs;
   refs_back?: RestoredRefs;
   /**
-   * Set if the owner has saved a file's earlier version under another name. `name` is the file's name in the folder
-   * until an agent changed it, `at` the time of that change in milliseconds since 1970, and `copy` the name of the
-   * saved version, which older records lack.
+   * Set if the owner has saved a file's earlier version under another name. `name` is the name that the file had in the
+   * folder when an agent changed it, `at` the time of that change in milliseconds since 1970, and `copy` the other
+   * name, which older records lack.
    */
   saved_beside?: [name: string, at: number, copy?: string];
   renewed?: Renewed[];

@@ -238,7 +238,7 @@ async function followOwners(folder: string, step: Step, isLong = false) {
   const below = [...foldersAbove([...it.files.keys(), ...it.marks.keys()])].map((rel) => join(folder, rel));
   const isSkipped = (name: string, beside: string[]) => madeByTools(name, beside) !== 'no';
   async function begin() {
-    // a new branch or tag may change nothing else in a repository
+    // a new branch or tag may change nothing in a repository but its `refs` folders, so these are watched too
     for (const repository of it!.repositories.map((rel) => join(folder, rel)))
       if (isFolder(join(repository, 'refs')))
         below.push(...(await refFolders(repository)).map((rel) => join(repository, rel)));

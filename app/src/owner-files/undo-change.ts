@@ -308,7 +308,8 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
     await foldJournals(before);
-    // a database's file changes once more, as its backup also needs what its journals hold
+    // The replaced version is backed up. If it is a database, the backup needs what its journals hold, so this is moved
+    // into the database's file, which gets another digest.
     await foldJournals(place);
     const known = (await isDatabase(place)) ? await sha256File(place) : replaces;
     undoRow = await writeAsOwner({ source: before, target: place, replaces: known, keepsTime: true, row });

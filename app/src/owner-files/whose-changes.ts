@@ -110,7 +110,8 @@ export async function noteFor(
       stillWritten.has(place) || (!stillOpen.has(place) && (await isDatabase(path ?? '')));
     const isOwners = path && (isLater(held?.mtimeMs) || mayHaveWritten);
     const movedTo = held && newPlaces.get(fileId(held));
-    // in a database, the agent may have changed something at the same moment
+    // If a program of the owner is writing to the moved file, all changes in it count as that program's. Not in a
+    // database, in which the agent may have changed something too.
     const isBusy = movedTo && writtenNow.has(movedTo) && !(await isDatabase(movedTo));
     const isWhole = movedTo && (isBusy || isLater(left?.mtimeMs) || isSameState(left, change.was));
     const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
@@ -230,8 +231,8 @@ function divided(
 }
 
 /**
- * What the owner's programs have written up to now while a command ran beside them. Undefined if the app didn't follow
- * all programs that use the folder or watch one of the `places`.
+ * What the owner's programs have written up to now while a command ran beside them. Undefined if that isn't known:
+ * no program was followed, or one has ended unfollowed that used the folder or watched one of the `places` for changes.
  */
 export async function writingUntilNow(folder: string, places: string[], { writing, seen }: Step) {
   const watch = await writing;

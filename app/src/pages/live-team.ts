@@ -1,5 +1,6 @@
 // Serves the origin of the team canvas: its page, and below "/api/" the platform with the owner's session. The app's
-// own screens also load private files from this origin. The shell only accepts requests with a secret of this launch.
+// own screens also load private files from this origin. The server in `shell/` lets only requests through that have a
+// secret of this launch.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';

@@ -98,7 +98,8 @@ export function placedBounds(): Record<string, PlacedBounds> {
 }
 
 /**
- * Opens an item of the live team's feed that the owner has clicked, in the team canvas. False if the canvas isn't open.
+ * Opens in the team canvas the item that the owner has clicked in the main window's feed of the live team. False if the
+ * canvas isn't open.
  */
 export function openFeedItem(key: string): boolean {
   canvas?.view.send(canvasChannels.feedOpen, cut(key, 300));

@@ -212,7 +212,7 @@ function makePreview(host: ShellWindow) {
     view.on('history', (history) => {
       const own = isWebAddress(history.address) ? serving() : undefined;
       jointHistory.moved(side, history, own !== undefined);
-      // only the fragment of the address has changed, so no new document will load
+      // the view is at the address before any document has begun to load: only the fragment has changed, so none will
       if (own?.stage === 'asked' && history.address === new URL(own.address).href) {
         reach('arrived');
         void reveal(view, own);

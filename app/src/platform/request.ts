@@ -186,9 +186,9 @@ async function send(address: URL, headers: Headers, options: RequestOptions): Pr
 }
 
 /**
- * The next request after a redirect; undefined if it isn't followed. Another origin gets only GET requests without our
- * headers, even if it redirects back to the platform. After a change, a GET request follows only on status 303, which
- * means that the change was done.
+ * The next request after a redirect; undefined if it isn't followed. Another origin gets only requests that read, with
+ * none of our headers but `Accept`. If it redirects back to the platform, the other headers stay left out. After a
+ * change, a GET request follows only on status 303, which means that the change was done.
  */
 function nextHop(hop: Hop, { status, headers }: Response): Hop | undefined {
   const place = [301, 302, 303, 307, 308].includes(status) && headers.get('location');
