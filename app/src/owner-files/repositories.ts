@@ -157,8 +157,9 @@ export async function knownSince(
   const byAgents = new Set(lost.flatMap(({ lines }) => lines.map(nameIn)));
   return {
     isDeleted: (name) => !byAgents.has(name),
-    // left out unless the restore point undoes a restore: after any other point, the owner may have made the
-    // commits that a restore has brought back
+    // By `isRestored`, a branch that an earlier restore has moved is moved back. That is only right if this point was
+    // taken to undo a restore: after any other point, the commits that a restore has brought back may be the owner's
+    // newer work.
     ...(isOfUndo(point) && { isRestored: await movedByRestores(present, point.at_ms) }),
   };
 }

@@ -173,9 +173,9 @@ async function dropDamaged(repository: Repository): Promise<boolean> {
 }
 
 /**
- * Removes lines with missing objects from the branches' logs, and makes missing objects of folders again: git would go
- * on complaining of them. Commits that lost only some of their files stay: they may be the owner's, and the rest can
- * still be read.
+ * Removes lines with missing objects from the branches' logs, and makes missing objects that describe folders ("trees")
+ * again: git would go on complaining of them. Commits that lost only some of their files stay: they may be the owner's,
+ * and the rest can still be read.
  */
 async function forgetDropped(repository: Repository) {
   const { present } = repository;

@@ -221,8 +221,9 @@ export async function changeTimesSince(at: number): Promise<(place: string, ctim
 }
 
 /**
- * If a program has written to the file after an agent deleted or moved it, sets `earlier` to the file itself, which has that
- * text too. If an agent may also have changed a moved file, nothing is set: the text isn't lost, since the file still exists.
+ * If a program has written to the file after an agent deleted or moved it, sets `earlier` to the file itself, which has
+ * that text too. If an agent may also have changed a moved file, nothing is set: the text isn't lost, since the file
+ * still exists.
  */
 async function withLaterWork(change: FileChange, step: StepChanges): Promise<FileChange> {
   const { rel, held } = change;
@@ -235,8 +236,8 @@ async function withLaterWork(change: FileChange, step: StepChanges): Promise<Fil
 }
 
 /**
- * Deletes the journal beside the app's hard link to a moved database once it is out of date: a program has moved its rows
- * into the database, closed both, and somebody has changed the database since.
+ * Deletes the journal beside the app's hard link to a moved database once it is out of date: a program has moved its
+ * rows into the database, closed both, and somebody has changed the database since.
  */
 async function dropOldJournal(path: string, changedAt: number) {
   const journal = await lstat(path + NEW_ROWS).catch(() => undefined);
@@ -244,7 +245,9 @@ async function dropOldJournal(path: string, changedAt: number) {
   if (isOld && !(await openForWriting([path + NEW_ROWS])).size) await dropJournals(path);
 }
 
-/** Whether the app's hard link to a moved file leads to all that its program has written, and to nothing of an agent's. */
+/**
+ * Whether the app's hard link to a moved file leads to all that its program has written, and to nothing of an agent's.
+ */
 async function isWholeElsewhere(change: FileChange, step: StepChanges): Promise<boolean> {
   const { now, held } = change;
   const place = !now && held?.isWhole && (await placeOfMoved(change, step));
@@ -256,8 +259,8 @@ async function isWholeElsewhere(change: FileChange, step: StepChanges): Promise<
 }
 
 /**
- * Where a file is that an agent has moved while a program had it open. Undefined if an agent has changed it there, and if it
- * isn't there any more.
+ * Where a file is that an agent has moved while a program had it open. Undefined if an agent has changed it there, and
+ * if it isn't there any more.
  */
 export async function placeOfMoved({ held }: FileChange, { at }: StepChanges): Promise<string | undefined> {
   const place = held?.movedTo;

@@ -350,7 +350,10 @@ async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose):
   return { ok: true, saved_path: target, ways: [{ row: undoRow }] };
 }
 
-/** Programs such as `sed -i` put a new file in the old one's place, without its tags. The owner's newer tags stay. */
+/**
+ * Gives a file its saved tags (extended attributes) again: programs such as `sed -i` put a new file without them in the
+ * old one's place. The owner's newer tags stay.
+ */
 async function giveLostTags(place: string, saved: Attributes) {
   const tags = Object.entries(saved).filter(([name]) => name.startsWith('user.'));
   if (!tags.length) return;
