@@ -9,7 +9,7 @@ export function say(node: HTMLElement, text: string) {
   node.hidden = !text;
 }
 
-/** Returns a test for texts that contain `query`, whatever the case and width of letters. */
+/** Returns a test for texts that contain `query`. Capital and full-width letters count as ordinary ones. */
 export function finder(query: string) {
   const wanted = searchable(query.normalize('NFKC').trim());
   return (text: string) => !wanted || searchable(text.normalize('NFKC')).includes(wanted);

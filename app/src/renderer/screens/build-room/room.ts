@@ -13,7 +13,7 @@ export interface Room extends Access {
   drafts: ReturnType<typeof drafts>;
   /** Every conversation of the account, the open one first. */
   history: Summary[];
-  /** The builder's id, known once a conversation was read. */
+  /** The id of the builder (the build room's agent), known once a conversation was read. */
   agentId: string;
 }
 

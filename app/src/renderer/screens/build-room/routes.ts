@@ -129,7 +129,7 @@ export function roomRoutes(ctx: MakingContext) {
     },
     job: async (jobId: string) => readJob(await ctx.get(route`/api/tandrel/child-jobs/${jobId}`)),
 
-    /** Stops a run. Returns true if part of the work may continue. */
+    /** Stops a run. Returns true if the platform can't confirm that all of its work has stopped. */
     stopRun: async (agentId: string, runId: string) =>
       asRecord(await ctx.call('SET', route`/api/agents/${agentId}/runs/${runId}/cancel`, { note: '' }))
         .unconfirmed === true,

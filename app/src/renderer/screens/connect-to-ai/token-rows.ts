@@ -69,7 +69,7 @@ export function tokenRows(tokens: Token[], now: number): TokenRow[] {
     .toSorted((a, b) => byState(a.token, b.token));
 }
 
-/** Makes one row for `tokens`, sorted with active and new ones first. The row has the name and status of the first. */
+/** Makes one row for `tokens`, where active and new ones come first. The row has the first one's name and status. */
 function rowOf(key: string, tokens: Token[], now: number) {
   const token = tokens[0]!;
   const { isOAuth, connection } = token;

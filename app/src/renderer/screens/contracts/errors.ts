@@ -131,7 +131,7 @@ const ERRORS: Readonly<Record<string, string>> = {
   field_text_does_not_fit:
     'The text does not fit the field. Shorten it or ask the sender to enlarge the field.',
 
-  // codes of our own checks, where trying again can't help
+  // codes that the app itself creates with `problem`: repeating the same step wouldn't help
   invalid_expiry: 'Choose between 1 and 365 days to complete signing.',
   empty_file: 'This file is empty. Choose another one.',
   contact_name_required: 'Enter a name for the contact.',

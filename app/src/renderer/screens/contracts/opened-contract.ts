@@ -69,9 +69,9 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
 
   /**
    * Sends a draft, then shows it with its links. After a failure the draft is read again first: it may have been sent
-   * all the same. `whenSent` runs before the contract is shown. `own` has the requests and the failure message of the
-   * view that sends the draft: a failure after the owner has left this view is then reported with the view's name. If
-   * the owner has opened something else meanwhile, that stays open.
+   * all the same. `whenSent` runs before the contract is shown. `own` has the `api` and `fail` of the view that sends
+   * the draft, so that a failure after the owner has left this view is reported with the view's name. If the owner has
+   * opened something else meanwhile, that stays open.
    */
   async function send(
     { id, revision }: { id: string; revision: number },

@@ -1,6 +1,9 @@
 import type { Shell } from './shell.ts';
 
-/** Reads something from the platform. `changed` runs after each change of `state`. A failure leaves the last answer. */
+/**
+ * Reads something from the platform into the returned `state`, and calls `changed` after each change of `state`. If a
+ * read fails, the last answer stays.
+ */
 export function readingOf<Answer>(
   { ctx, readings }: Pick<Shell, 'readings'> & { ctx: Pick<Shell['ctx'], 'newest'> },
   load: () => Promise<Answer>,

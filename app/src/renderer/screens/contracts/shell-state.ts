@@ -52,7 +52,7 @@ export function startState() {
     templateSearch: '',
 
     detail: undefined as Contract | undefined,
-    /** The signing links, by contract and recipient: contracts of a template share recipient ids. Never stored. */
+    /** Signing links, by contract and recipient: contracts made from one template share recipient ids. Never stored. */
     shareLinks: new Map<string, string>(),
     sendConfirm: false,
     /** True for sections that the owner opened, false for closed ones. Keys begin with a contract or template id. */

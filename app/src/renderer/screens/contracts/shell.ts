@@ -154,8 +154,8 @@ export function openShell(ctx: MakingContext, draw: () => void) {
 }
 
 /**
- * Makes the shell, which is what all views share, for one view. If something fails after the owner has left this view,
- * the message contains `title`.
+ * Makes a shell for one view. It shares its state with the screen's shell, but has requests of its own: if a change
+ * fails after the owner has left this view, the message contains `title`.
  */
 export function shellForView(
   screen: Shell,
@@ -172,11 +172,11 @@ export function shellForView(
   return { shell, leave };
 }
 
-/** The actions of one view. If a change fails after the owner has left the view, a toast with its name says so. */
+/** The actions of one view. If a change fails after the owner has left the view, a toast says so and names it. */
 function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords) {
   const api = contractsApi(ctx);
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
-  /** Says that a file wasn't saved, also after the view was left: by itself, only a failed change is reported then. */
+  /** Says that a file wasn't saved, also after the view was left. `api` itself reports only failed changes then. */
   const notSaved = (failure: unknown) =>
     ctx.alive ? fail(failure) : reportLateFailure(title(), why(failure), failure);
 

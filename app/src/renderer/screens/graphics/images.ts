@@ -16,7 +16,7 @@ interface Wanted {
   isCorrection?: boolean;
 }
 
-/** HTTP statuses with which each further request would be refused too. */
+/** HTTP statuses that end a queue of images. A bulk run goes on after a 403, see `bulk/run.ts`. */
 const FATAL = [401, 402, 403, 429];
 
 class OwnWords extends Error {}

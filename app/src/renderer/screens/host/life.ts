@@ -31,7 +31,7 @@ export function lifeOf(signal: AbortSignal) {
     return stop;
   }
 
-  /** A pause of the screen. It never ends if the screen is left before. */
+  /** Resolves after `ms`, or never if the owner leaves the screen before that. */
   const pause = (ms: number) => new Promise<void>((resolve) => void later(ms, resolve));
 
   /** Calls `run` every `ms`, counted from the end of the last call; in a hidden window only with `whileHidden`. */
@@ -61,7 +61,7 @@ export function lifeOf(signal: AbortSignal) {
     return onLeave(() => target.removeEventListener(type, hear as EventListener));
   }
 
-  /** Calls `read` when the data on the screen may be outdated. `read` must leave what the owner has typed. */
+  /** Calls `read` when the data on the screen may be outdated. `read` must not replace what the owner has typed. */
   const whenOutdated = (read: (hasReturned: boolean) => unknown): Stop =>
     onLeave(onOutdated((hasReturned) => void read(hasReturned)));
 

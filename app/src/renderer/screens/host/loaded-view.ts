@@ -26,7 +26,7 @@ interface Read<Answer> extends Keeping {
 
 export interface LoadedView<Answer = unknown> {
   node: HTMLElement;
-  /** Forgets the remembered answer and reads again, after a change. Never rejects. */
+  /** Call this after a change: it forgets the remembered answer and reads again. Never rejects. */
   reload(): Promise<void>;
   /** Reads what the platform holds now, for a change that builds on it, even after the screen was left. May reject. */
   fresh(): Promise<Answer>;

@@ -5,7 +5,7 @@ import { screenDialogs } from './screen-dialogs.ts';
 
 /**
  * A context for a view that may close before its screen: call `leave` then. If a change fails after that, the owner is
- * told so in the words of `place`, which has the view's name and words the reason.
+ * told so. `place` gives the view's name and the sentence for the failure.
  */
 export function partOf(
   screen: ScreenContext,

@@ -50,7 +50,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   }
 
   return {
-    /** Calls through the bridge that concern this screen's business, see `shared/channels/`. */
+    /** The calls to the main process for this screen's business, see `shared/channels/`. */
     qv2: own,
     callsOfPart,
     /** Paths that hold an id have to be made with `route`. */

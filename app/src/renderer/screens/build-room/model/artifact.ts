@@ -1,4 +1,4 @@
-// The results of the builder's work, and which links may lead to them.
+// The results of the builder (the build room's agent), and which links may lead to them.
 import { text, type Fields } from './fields.ts';
 
 /** A result: a safe link to it, or the platform's record of it without the unsafe links. */

@@ -207,7 +207,7 @@ export function eventMessage({ raw, metadata }: Pick<RoomEvent, 'raw' | 'metadat
     .slice(0, LONGEST);
 }
 
-/** An event with words for the owner. `subject` holds the platform's own title. */
+/** An event with words for the owner. `subject` is the title that the platform gave the event; `title` is ours. */
 export interface ToldEvent extends RoomEvent {
   subject?: string;
 }

@@ -1,4 +1,5 @@
-// The builder's results as things to open: images, videos, apps, pages of the platform, other links.
+// The results of the builder (the build room's agent) as things to open: images, videos, apps, pages of the platform,
+// other links.
 import { sitePageAt, liesAt, type SitePage } from '../../site-pages.ts';
 import { t } from '../words.ts';
 import { artifactLink, artifactTitle } from './artifact.ts';
@@ -53,7 +54,7 @@ const KEY_NAMES = [
   'id',
 ];
 
-/** `given` is a web address, or a path on the platform, whose origin is `origin`. Undefined for anything else. */
+/** Undefined unless `given` is a web address or a path on the platform. `origin` is the platform's origin. */
 function resultAt(origin: string, given: string, title = ''): Result | undefined {
   if (!given || /[\0-\x1f\\]/.test(given) || given.startsWith('//') || !URL.canParse(given, origin))
     return undefined;

@@ -1,12 +1,12 @@
-// Brings all that the platform reports about the builder's work into one format: events of runs, the answer that opens
-// a conversation, and states of jobs.
+// Brings all that the platform reports about the work of the builder (the build room's agent) into one format: events
+// of runs, the answer that opens a conversation, and states of jobs.
 import { asRecord } from '../../host/index.ts';
 import { safeArtifact, safeLink, type Artifact } from './artifact.ts';
 import { firstText, reader, text, token, type Fields } from './fields.ts';
 import { asksOwner, endsRun, hasEnded, progressOf, resolves, statusOf, type Status } from './status.ts';
 
 export interface RoomEvent {
-  /** The platform's id of the event; may be empty. After a break, the stream continues from the last such id. */
+  /** The platform's id of the event; may be empty. A broken stream is resumed after the last id that came. */
   ownId: string;
   /** `ownId`, or an id made from the event's content, so that repeated events are recognised. */
   id: string;

@@ -1,4 +1,5 @@
-// Cards for the builder's work: one for each approval, job, delegation, result or run. Later events update the card.
+// Cards for the work of the builder (the build room's agent): one for each approval, job, delegation, result or run.
+// Later events update the card.
 import { asText } from '../../host/index.ts';
 import { t, type RoomWord } from '../words.ts';
 import type { Artifact } from './artifact.ts';

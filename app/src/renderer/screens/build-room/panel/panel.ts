@@ -197,7 +197,7 @@ export function workPanel(
     shows: (result: Result) => isOpen && view === result.url,
     /** Whether the owner is looking at something that a new result must not replace. */
     isBusy: () => isOpen && (!!current() || (view === 'results' && deskView.isBusy())),
-    /** The path of the selected result. Messages to the agent include this path. */
+    /** The path of the selected app, page or campaign draft, for messages to the agent. Empty for any other result. */
     product() {
       const result = isOpen ? current() : undefined;
       if (result?.kind === 'campaign_draft') return `/audiences/campaigns?draft=${result.draftId}`;

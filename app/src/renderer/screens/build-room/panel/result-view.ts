@@ -43,7 +43,7 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
   let pages: number | undefined;
   /** Whether the app already had pages before the running build. */
   let hadPages: boolean | undefined;
-  /** The build that the owner has seen; later ones are announced. Undefined until an app's first build has ended. */
+  /** The build that the owner has seen; later ones are announced. Undefined while an app's first build is running. */
   let seenRevision: string | undefined = revisionOf(result, made());
 
   async function countPages() {

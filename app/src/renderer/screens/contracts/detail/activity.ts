@@ -1,4 +1,4 @@
-// The history of a contract, which the platform protects against changes.
+// A contract's history. The platform checks that nobody has changed the history afterwards.
 import { h, livePart } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
 import { keptSection } from '../parts.ts';

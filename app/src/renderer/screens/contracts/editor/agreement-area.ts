@@ -73,7 +73,7 @@ export function openArea(
     },
     editorProps: {
       attributes: { 'aria-label': label, role: 'textbox', 'aria-multiline': 'true', dir },
-      // returning true keeps the Escape key from the text editor, so that it closes the dialog
+      // returning true keeps the Escape key from the text editor, so that the key closes the dialog
       handleDOMEvents: { keydown: (_view, event) => event.key === 'Escape' },
       transformPastedHTML(html) {
         if (/<table[\s>]/i.test(html)) onTable();

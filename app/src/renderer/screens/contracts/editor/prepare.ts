@@ -29,7 +29,7 @@ export function prepareStep(editing: Editing): View {
         if (!file.size) throw problem('empty_file');
         addDocument(editor, await api.upload(editor.wid, file, spec.language));
       } catch (failure) {
-        // before sending a file, our main process checks its size; it refuses a file that is too large with this text
+        // our main process refuses files with this text; empty ones don't get that far, so this one is too large
         shell.fail(codeOf(failure) === 'file too large or empty' ? problem('document_size_limit') : failure);
       }
     }

@@ -46,7 +46,7 @@ export interface Editor {
   annotation: string;
   placeType: string;
   assignee: string;
-  /** `expiry` and `reminders` are in days. They are used for sending, and aren't part of the contract. */
+  /** In days: the time to sign, and the time between reminders. Used for sending, and not part of the contract. */
   expiry: number;
   reminders: number;
   /** Sent with each save, so that a repeated save doesn't make a second draft. */

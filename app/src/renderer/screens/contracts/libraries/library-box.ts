@@ -1,5 +1,5 @@
-// Filters of the list of contracts that a workspace's team has saved under names: apply or delete them, or save the
-// current ones.
+// The saved filters for the list of contracts, which a workspace's team shares: apply or delete them, or save the
+// current filters under a name.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, fill, h, input, livePart, select } from '../../kits/making/index.ts';
 import { muted } from '../parts.ts';
@@ -11,7 +11,7 @@ import { t } from '../words.ts';
 interface LibraryOptions {
   /** Returns the present filters and search of the list of contracts, to be saved. */
   current(): object;
-  /** Applies a saved item. `payload` is a copy, which may be changed. */
+  /** Applies saved filters. `payload` is a copy of them, which may be changed. */
   apply(payload: object): void;
 }
 

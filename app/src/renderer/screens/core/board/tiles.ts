@@ -46,7 +46,7 @@ interface Work {
   /** The runs of the owner's request. */
   runs: ReadonlySet<string>;
   waiting: Approval[];
-  /** The plan for the request. Undefined once agents are at work on the request. */
+  /** The plan for the request. Undefined once the board has a card for the request. */
   plan: Plan | undefined;
   /** Kinds of the plan's parts, by title. */
   kinds: ReadonlyMap<string, WorkKind>;
@@ -116,7 +116,7 @@ export const isAtWork = (tiles: Tile[]) => isOneOf(tiles, 'working', 'queued');
 /** Whether the work isn't finished: agents are busy, or the owner has to decide something. */
 export const isMoving = (tiles: Tile[]) => isAtWork(tiles) || isOneOf(tiles, 'waiting');
 
-/** Whether the plan has parts, or agents have taken on the request. */
+/** Whether there still is a plan, and it has parts or agents have taken on the request. */
 export const isPlanned = (plan: Plan | undefined) => Boolean(plan && (plan.hasTeam || plan.parts.length));
 
 /** The heading of the board: how the work as a whole stands. */

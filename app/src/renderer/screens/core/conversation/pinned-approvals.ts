@@ -22,7 +22,7 @@ interface Circumstances {
 
 const OF_REQUEST_MS = 2000;
 const MOST = 3;
-/** The platform lists up to 100, so with as many there may be more. */
+/** Above this number, the heading says "99+": the platform lists at most 100 approvals, so there may be more. */
 const MOST_COUNTED = 99;
 
 /** The heading counts the `waiting` approvals; only the `shown` ones are visible. */

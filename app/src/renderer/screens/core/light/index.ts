@@ -68,7 +68,7 @@ export function coreOrb({ stage, orb, nodes, state }: LightOptions) {
   ask();
 
   return {
-    /** Draws one new frame if there is no animation, because the system asks for reduced motion. */
+    /** If the system asks for reduced motion, there is no animation: then this draws one new frame. */
     still() {
       if (calm.matches && !isDead) ask();
     },

@@ -53,7 +53,7 @@ export function openSphere(orb: HTMLElement) {
 
   return {
     end,
-    /** Returns false as long as there is nothing to show yet. */
+    /** Returns false while the first frame isn't ready yet: then call this again. */
     draw(look: Look): boolean {
       if (isLost) return true;
       if (!canvas.isConnected) {

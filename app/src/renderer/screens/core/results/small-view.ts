@@ -9,7 +9,7 @@ import { isSoundProduct, type Product, type Products } from './products.ts';
 
 /** Width divided by height. A picture within these limits fills the tile; any other is shown whole. */
 const FILLS = { from: 1.25, to: 2.1 };
-/** Below this ratio of width to height, a picture of an e-mail shows the whole mail. */
+/** If an e-mail's picture has a lower ratio of width to height, it is taken for a picture of the whole mail. */
 const SHEET = 0.9;
 
 interface Deps {

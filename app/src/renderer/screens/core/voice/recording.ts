@@ -1,4 +1,4 @@
-// Records one utterance where no live conversation is possible, until the owner falls silent.
+// Records what the owner says until they fall silent. Used where no live conversation is possible.
 import type { Microphone } from '../../../shared/microphone.ts';
 import type { ScreenContext } from '../../host/index.ts';
 

@@ -11,7 +11,7 @@ import { t } from '../words.ts';
 
 export const MAX_REFERENCES = 6;
 const WIDTH = 3;
-/** HTTP statuses with which each further image would be refused too. A 403 refuses only a single prompt. */
+/** HTTP statuses that end a run, since each further image would be refused too. A 403 refuses only one image. */
 const FATAL = [401, 402, 429];
 
 export async function addReferences(studio: Studio) {
