@@ -9,9 +9,10 @@
 // A hidden page makes no calls. On the platform's site there is no main process: the page sends by itself, and only
 // there loads `conversation/`.
 //
-// The page has no `qv2`: it calls the platform through `page/platform-access.ts`, with a `lane` for calls that last
-// minutes. Use `makeSheet` for a dialog and `makeWritingBox` for a place to write to an agent. `unsentTexts` keeps the
-// unsent text of any other form, and `sendingText` wraps the call that sends it.
+// The page has no `qv2`, by which other pages call the main process. It calls the platform through
+// `page/platform-access.ts`, with a `lane` for calls that last minutes. Use `makeSheet` for a dialog and
+// `makeWritingBox` for a place to write to an agent. `unsentTexts` keeps the unsent text of any other form, and
+// `sendingText` wraps the call that sends it.
 import './live-team.css';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
@@ -150,7 +151,10 @@ async function boot() {
   });
 }
 
-/** False if the platform refuses a token. True for other failures: loading the team then fails and offers a retry. */
+/**
+ * False if the platform refuses to give a token. True after other failures: loading the team then fails too, and offers
+ * a retry.
+ */
 async function hasToken() {
   try {
     return (await readyToken()) !== '';

@@ -88,7 +88,7 @@ export function endCallsWithPage() {
   addEventListener('pageshow', () => (isPageOver = false));
 }
 
-/** Gets a token for the signed-in session. Empty if the platform refuses the token; any other failure throws. */
+/** Gets a token for the signed-in session. Empty if the platform refuses to give one; any other failure throws. */
 function sessionToken(): Promise<string> {
   return (sessionTokenCall ??= readSessionToken().finally(() => (sessionTokenCall = undefined)));
 }

@@ -111,13 +111,13 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
   }
   const card = sight.cards.get(agentId);
   const hasPlace = isSet(last);
-  // a card that is being moved takes its circles along, but pushes no others away
+  // while cards are dragged or glide, each circle moves with its own card, and none gives way to another card
   if (!card || (hasPlace && (TW.dragId || isGliding()))) return last;
   const around = surroundingsOf(agentId, sight, id);
   const { x, y } = middleOf(card);
   const scale = wallScale();
   const place = { x: x + last.dx * scale, y: y + last.dy * scale };
-  // a place from an earlier day or another arrangement may be out of sight; one found since the page was loaded is kept
+  // a place out of sight is kept only if it was found for this arrangement since the page was loaded
   const isSeen = found.has(id) || isInSight(place, card, around);
   const isFree = hasPlace && isSeen && hasRoom(place, { ...around, cards: [...around.cards, card] });
   const offset = isFree ? last : (freeOffset(agentId, sight, id) ?? last);
@@ -128,7 +128,8 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
 
 /**
  * Call when the current shape becomes the owner's own arrangement (`free`). No circle moves. Circles that the owner
- * placed in this shape count as placed by hand in `free` too; those placed in the former `free` no longer do.
+ * placed in this shape count as placed in `free` from now on. Those placed in the former `free` no longer count as
+ * placed by the owner.
  */
 export function keepPlaces() {
   for (const circle of circles.values()) {
@@ -137,7 +138,10 @@ export function keepPlaces() {
   }
 }
 
-/** Call when the cards are arranged in another way: circles look for room again, except those that the owner placed. */
+/**
+ * Call when the cards are arranged in another way, so that circles look for room again. The places that the owner chose
+ * are kept for the arrangement in which they were chosen.
+ */
 export function forgetFoundPlaces() {
   found.clear();
   for (const circle of circles.values()) if (!circle.chosenIn) Object.assign(circle, { dx: 0, dy: 0 });

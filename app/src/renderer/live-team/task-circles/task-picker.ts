@@ -1,4 +1,5 @@
-// Asks what the agent should do when the owner has dragged a task out of its card: a ready action, or the owner's text.
+// Opens when the owner has dragged a new task out of an agent's card, and asks what the agent should do: a ready
+// action, or what the owner writes.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';

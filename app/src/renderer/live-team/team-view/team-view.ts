@@ -82,7 +82,7 @@ export function wallPaintAll() {
   wallPainted.tell();
 }
 
-/** Redraws the links after cards have moved without a rebuild. */
+/** Redraws the lines between the cards after cards have moved without a rebuild. */
 export function redrawLinks() {
   TW.linkSig = '';
   wallDrawLinks();

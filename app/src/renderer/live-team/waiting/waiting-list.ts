@@ -1,4 +1,5 @@
-// "Waiting for you": approvals, questions, stopped requests, work without credits, and unread answers.
+// "Waiting for you": approvals, questions, requests that stopped before they were done, work that is on hold because
+// the credits ran out, and unread answers.
 import { $ } from '../../shared/element.ts';
 import { fill, h, nodesOf, type Child } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';

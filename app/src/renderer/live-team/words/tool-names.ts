@@ -1,4 +1,4 @@
-// Names for the tools that agents use: a tool's own text ("tool_…"), else the name of the tool's area.
+// Names for the tools that agents use, from the texts for single tools ("tool_…") and for groups of tools ("area_…").
 import { str } from '../page/text.ts';
 import { LANG } from './language.ts';
 import { hasWord, t } from './words.ts';

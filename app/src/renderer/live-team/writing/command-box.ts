@@ -259,7 +259,10 @@ export function positionCmd() {
   el.style.translate = `${x}px ${y}px`;
 }
 
-/** Places the box again after content has loaded late, but never moves the box away from under the pointer. */
+/**
+ * Places the box again after content has loaded late. While the pointer is on the box, the box moves only if its lower
+ * end is out of sight.
+ */
 function placeLate() {
   const el = $('cmd');
   const hasRoom = el.getBoundingClientRect().bottom <= $('stage').getBoundingClientRect().bottom - 8;

@@ -45,7 +45,7 @@ export function convOpen(agentId: string, convId = '', options: OpenOptions = {}
   if (!S.byId.has(agentId)) return;
   if (!desktop) return panel?.(agentId, convId, options);
   selectAgent(agentId);
-  // marks the conversation that the chat will open as read: the agent may have answered in it a moment ago
+  // the chat will show this conversation, so it counts as read: the agent may have answered in it a moment ago
   unrRead(convId || S.lastMission.get(agentId)?.convId || '');
   desktop.openAgent(agentId, convLocal() ? '' : convId);
 }

@@ -1,4 +1,4 @@
-// Unsent messages by agent: the text, and the ready action chosen with it.
+// The owner's unsent message to each agent: the text, and the ready action chosen with it.
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
 import { noteReturned, forgetReturned } from '../missions/returned-messages.ts';

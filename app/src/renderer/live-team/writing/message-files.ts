@@ -121,7 +121,10 @@ export const readByPlatform = (agentId: string, body: FormData, timeout: number)
 
 const placeInApp = ({ id }: FileRecord) => `/agents-live/files/${id}`;
 
-/** Lets the app read a file and keep it, so that a message being sent gets the file's text even if this page ends. */
+/**
+ * Hands a file to the app's main process, which lets the platform turn it into text. A message that is being sent thus
+ * gets this text even if this page ends.
+ */
 async function readByApp(agentId: string, record: FileRecord, body: FormData): Promise<unknown> {
   const place = placeInApp(record);
   const given = `${place}?agent=${enc(agentId)}&name=${enc(record.name)}`;

@@ -1,5 +1,5 @@
 // Messages that the owner sent before this page was loaded, perhaps before the app was restarted. Messages on their way
-// are followed, and unsent messages become drafts again.
+// are followed, and those that didn't arrive become drafts again.
 import type { TeamOutcome } from '../../../shared/records/team.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import { S } from '../live-model/store.ts';

@@ -20,7 +20,7 @@ export function startAgentArchive() {
   VIEW_REFRESH.archived_agents = openAgentArchive;
 }
 
-/** Archives an agent, after asking the owner. The manager can't be archived. */
+/** Archives an agent, after asking the owner. Does nothing for the manager. */
 export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name'>) {
   const own = qv2OfOpenBusiness();
   if (!id || isManager(id) || isDialogOpen()) return;
@@ -48,7 +48,10 @@ export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name
   await showDialog(dialog);
 }
 
-/** Removes an archived agent from the window, and opens another agent if the archived one was open. */
+/**
+ * Removes an archived agent from the window, and opens another agent if the archived one was open. Also works for the
+ * manager, which may have been archived in the chart of the team.
+ */
 export async function dropAgent(agentId: string) {
   const { roster } = state;
   if (isManager(agentId)) roster.manager = null;

@@ -1,4 +1,4 @@
-// The agents of the open business: the sidebar's list, and the one that is open in the chat.
+// The agents of the open business: their list in the sidebar, and the agent that is open in the chat.
 import './agents.css';
 import { late } from '../../../shared/late.ts';
 import { lateWithWords } from '../../../words/late-words.ts';

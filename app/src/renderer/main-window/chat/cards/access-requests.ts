@@ -22,7 +22,10 @@ import { accessRequestCard, type AccessRequestCard, type RequestView } from './a
 import { endCard, showCard, type Note } from './card-frame.ts';
 import { cancelSignIn, checkSignIn, isUnderWay, onSignIn, signInWords } from './outside-sign-ins.ts';
 
-/** How often the list is read: no event tells of requests that a colleague made or that were settled on the website. */
+/**
+ * How often the list is read. Events tell only of requests made in the run that this window follows, and not of
+ * requests that were settled on the website.
+ */
 const REQUEST_REFRESH_MS = 20_000;
 
 interface Shown {

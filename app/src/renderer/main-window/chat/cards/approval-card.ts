@@ -56,7 +56,7 @@ const visit = stateOfVisit('conversation', () => ({
   beginReading: newest(),
   /** The approval that the owner has asked to see. `hasWaited` tells whether they have pressed nothing since. */
   sought: undefined as { approval: PendingApproval; hasWaited(): boolean } | undefined,
-  /** Whether approvals of this conversation have no card yet. */
+  /** True if some approvals of this conversation have no card yet, because there are too many. */
   hasMore: false,
 }));
 
@@ -101,7 +101,7 @@ export function startApprovals() {
     if (restored) return void refreshApprovals();
     setActivity('');
     const approval = approvalIn(event);
-    // the event holds only a preview: don't replace the full text from the list
+    // the event holds only a preview, which must not replace the full text that a card has from the platform's list
     if (!visit().cards.has(approvalId(approval))) draw(approval);
     if (!approvalTool(approval) || !approval.metadata?.approval_preview) void refreshApprovals();
   });

@@ -97,7 +97,7 @@ export function questionKey(asked: Question): string {
   return JSON.stringify([asked.agent_id, asked.conversation_id, name]);
 }
 
-/** The newest message that asks the owner something. "closed" if the owner has answered a question after it. */
+/** The newest message that asks the owner something. "closed" if the owner has answered a question since. */
 export function waitingMessage(messages: ChatMessage[]): ChatMessage | 'closed' | undefined {
   for (const message of messages.toReversed()) {
     const { role, status, metadata } = message;

@@ -141,7 +141,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     saveSoon();
   }
 
-  /** The id of a message that is in the box again as sending failed. Text typed into an emptied box gets a new id. */
+  /** The id of a message that couldn't be sent and is a draft again. Text typed into an emptied box gets a new id. */
   const messageOf = (place: DraftPlace, draft: Draft) =>
     hasContent(draft) ? draftAt(place).message : undefined;
 

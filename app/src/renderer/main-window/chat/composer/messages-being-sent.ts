@@ -65,7 +65,7 @@ export const isBusyWith = (agentId: string, conversation: string) =>
     (one) => one.agentId === agentId && one.conversation === conversation && one.kind !== 'correction',
   );
 
-/** The key of the latest conversation with the agent that has no id from the platform yet; empty if there is none. */
+/** The key of the agent's latest conversation that the platform hasn't given an id yet; empty if there is none. */
 export function begunWith(agentId: string): string {
   const leaving = [...all.values()].filter((one) => one.agentId === agentId);
   const places = [...drafts.placesWithWords(agentId), ...leaving.map(({ conversation }) => conversation)];

@@ -168,8 +168,7 @@ async function joinOrQueue(
   { business, hasPictures, waitsForTurn }: JoinOptions,
 ): Promise<SendResult> {
   const isTaken = !waitsForTurn && (await joinRun(one, runId, calls, hasPictures));
-  // the conversation may be the second one, beside the chat, which shows what the agent does only if the run is
-  // followed
+  // the conversation may be open beside the chat: that view shows what the agent does only if the run is followed
   if (isTaken && !isHere(one))
     void calls.followRun(one.agentId, one.conversation, runId, 'split').catch(() => {});
   if (isTaken) markDelivered(one);

@@ -133,7 +133,7 @@ export function leaveArchived(takesFocus: boolean) {
 async function openNewest() {
   const began = performance.now();
   const visit = stillHere('conversation');
-  // if a message was sent while the list was being read, its conversation is opened instead
+  // if the owner sends a message while the list is being read, `send-text.ts` decides which conversation opens
   const here = () => visit() && !conversationKey();
   try {
     const listed = readConversations();

@@ -9,8 +9,8 @@ interface Size {
 }
 
 /**
- * The point on the agent's page below the pointer. Undefined if the pointer is beside the picture, which is centred in
- * its box, or if there is no picture yet.
+ * The point of the agent's page that the pointer is on. Undefined if the pointer is beside the picture, which is
+ * centred in its box, or if there is no picture yet.
  */
 export function frameToPage(pointer: Point, box: Point & Size, picture: Size): Point | undefined {
   if (!picture.width || !picture.height) return undefined;

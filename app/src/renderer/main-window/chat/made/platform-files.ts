@@ -10,7 +10,7 @@ type Fetched = Pick<MediaResult, 'status' | 'data_url'>;
 /** Where the file was saved, or why it wasn't; undefined if the owner closed the dialog. */
 type Saved = { path: string } | { whyNot: () => string } | undefined;
 
-/** How many Base64 characters are decoded between two frames. Must be a multiple of four. */
+/** How many Base64 characters are decoded before the page may do other work. Must be a multiple of four. */
 const sliceLength = 2 ** 21;
 
 /** Fetches a file for the page. Never throws. Refuses a path that could lead somewhere else than it seems to. */

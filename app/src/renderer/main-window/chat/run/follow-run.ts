@@ -45,7 +45,7 @@ export function startFollowing() {
   whenSettled.fill('liveRun', ({ active_run }) => restoreActiveRun(active_run));
 }
 
-/** Shows a run that the main process already follows from its first event. */
+/** Shows a run whose events reach this window from the first one on. */
 export function followStartedRun(runId: string) {
   Object.assign(visit(), { listening: true, restored: false });
   // ends the reply that is being written only if another run begins: after the owner's decision, the same run may go on

@@ -1,5 +1,5 @@
-// Handles a run of the open conversation that has ended, has paused or can't be followed any more. Only this module
-// ends the busy state.
+// Handles a run of the open conversation that has ended, has paused or can't be followed any more. Once a run
+// has begun, only this module ends the busy state.
 import type { RunSettled } from '../../../../shared/run-events.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';

@@ -33,7 +33,7 @@ export function arrangedRows(agents: AgentSummary[], query: string, wiring: List
 
   return groupAgents(agents, layout).flatMap((group) => {
     const header = group.kind === 'plain' ? [] : [groupHeader(group)];
-    // the folded sidebar shows no headers, so a collapsed group couldn't be opened there
+    // the folded sidebar shows no headers to open a collapsed group with, so all groups are open there
     if (group.collapsed && !sideFold.folded()) return header;
     if (group.kind === 'section' && !group.agents.length) return [...header, emptySectionNote(group.key)];
     const list = group.kind === 'fixed' ? '' : group.key;

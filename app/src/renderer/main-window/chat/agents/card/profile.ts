@@ -110,7 +110,7 @@ async function saveProfile(own: BusinessCalls, agent: Agent, changes: AgentChang
   const { manager } = state.roster;
   await own.updateAgent(agent.id, changes);
   Object.assign(agent, changes);
-  // the roster doesn't read the manager again, so its name is updated here
+  // `loadSidebar` doesn't read a known manager again, so the manager's name is updated here
   if (manager?.agent_id === agent.id && changes.name !== undefined)
     manager.name = plainAgentName(changes.name);
   await loadSidebar({ quiet: true });

@@ -100,7 +100,7 @@ export function resumeQueues() {
   }
 }
 
-/** Registers `waits`. While it returns true, for example since a question is open, no queued message is sent. */
+/** Registers `waits`. While it returns true, for example because a question is open, no queued message is sent. */
 export function holdQueueWhile(waits: () => boolean) {
   waitConditions.push(waits);
 }

@@ -1,4 +1,4 @@
-// An invisible copy of a box's text, drawn under the box, so that a suggestion appears right after the last letter.
+// An invisible copy of a box's text, drawn behind the box, so that a suggestion appears right after the last letter.
 import { el } from '../../../../shared/element.ts';
 
 /** The styles that decide where each letter is drawn. The copy gets the same ones as the box. */
