@@ -6,8 +6,8 @@ import { state } from './window-state.ts';
 
 /**
  * Where a panel keeps the unsaved changes of one record. A new record has no id yet. Give a `path` if somebody else may
- * delete the record: the changes are then deleted too. It is the route that returns the record, or the route of its
- * list followed by `#id`.
+ * delete the record: the changes are then deleted too. The path is the route that returns the record, or the route that
+ * lists such records, followed by "#" and the record's id.
  */
 export const panelCopy = (title: WordKey, kind: string, id = '', path?: Route): CopyPlace => ({
   id: [state.user?.id, businesses.selected, title, kind, id].join('|'),

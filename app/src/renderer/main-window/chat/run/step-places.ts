@@ -4,8 +4,8 @@ import { serverMs } from '../../../shared/platform-time.ts';
 import type { StepGroup } from './step-groups.ts';
 
 /**
- * Finds the reply of a run among the messages on screen: the last message that the run wrote, else the first one that
- * an agent wrote after the run's start. Undefined if the reply isn't loaded.
+ * Finds the reply of a run in `messages`, which are all messages read so far: the last message that the run wrote, else
+ * the first one that an agent wrote after the run's start. Undefined if the reply hasn't been read yet.
  */
 export function answersOfRuns(
   messages: readonly ChatMessage[],

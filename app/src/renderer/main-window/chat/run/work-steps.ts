@@ -32,11 +32,11 @@ interface Live {
 
 interface WorkSteps {
   live?: Live;
-  /** All groups since the conversation was opened, oldest first. */
+  /** All groups of the open conversation so far, including those from the activity log, oldest first. */
   kept: StepsBlock[];
   /** Maps each group of steps to the id of the reply that the steps led to, once the group's run has settled. */
   anchors: Map<StepsBlock, string>;
-  /** Runs of the activity log whose reply isn't on screen yet. */
+  /** Runs of the activity log whose reply hasn't been read yet: earlier messages are read only when needed. */
   unplaced: LoggedRun[];
 }
 
@@ -104,7 +104,7 @@ function addThought(event: RunEvent) {
   block.paint();
 }
 
-/** The live group of steps. Begins a new group if a message has come after the last one. */
+/** Returns the live group of steps. Begins a new one if there is none, or if a message has come below the live one. */
 function openStepsBlock(event: RunEvent): Live {
   const steps = workSteps();
   if (steps.live && !hasMessageAfter(steps.live.block.element)) return catchUp(steps.live, event);

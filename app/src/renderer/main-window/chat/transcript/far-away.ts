@@ -1,4 +1,5 @@
-// Keeps only those messages on the page that are near the visible part, or that the owner is using.
+// Keeps older messages on the page only while they are near the visible part or the owner is using them. The newest
+// messages always stay.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import type { messageList } from './message-list.ts';
 import type { MessageRow } from './message-row.ts';

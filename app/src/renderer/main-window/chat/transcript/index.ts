@@ -105,7 +105,7 @@ export function renderChatFailure(failure: unknown, retry?: () => unknown) {
   transcript().showInstead(failedNote(failure, retry));
 }
 
-/** Shows a failure under the newest row, until the next paint. */
+/** Shows a failure under the newest row, until the conversation's messages have been read again. */
 export function appendFailure(words: () => string): HTMLElement {
   const note = failureLine(words);
   transcript().add(note);

@@ -20,7 +20,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
   /** Rows of messages that the platform hasn't listed yet. */
   const local = new Set<MessageRow>();
 
-  /** Elements between the rows that stay through every paint. */
+  /** Elements that aren't rows but lie between them, and that `paint` doesn't remove. */
   const between = new WeakSet<Element>();
 
   let told: readonly ChatMessage[] | undefined;
@@ -69,7 +69,8 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
       return -1;
     }
     let at = olderThanList(ids, list) - (ids.length - newest.length);
-    // if the owner has hidden the newest messages, the list begins before `newest`, so older rows are added to `newest`
+    // when the owner goes on from an earlier message, the platform hides the later ones, and lists older ones in their
+    // place: the list then begins before `newest`, so older rows are added to `newest`
     while (at < 0) {
       const last = older.pop()!;
       last.draw();

@@ -27,8 +27,9 @@ export function messageSignature(message: ChatMessage): string {
 }
 
 /**
- * How many drawn messages are older than those in `list`, which the platform has just sent, and so stay above them.
- * None stay if `list` contains no drawn message, because messages between them may be missing.
+ * The platform has just sent `list`. Returns how many of the messages known before are older than this list: they stay
+ * above it. Returns 0 if the list contains no known message, because messages may be missing between the known ones and
+ * the list.
  */
 export function olderThanList(drawnIds: string[], list: ChatMessage[]): number {
   const listed = new Set(list.map(idOf));
@@ -41,9 +42,10 @@ export function olderThanList(drawnIds: string[], list: ChatMessage[]): number {
 export const sameWords = (one: string, other: string) => inOneLine(one) === inOneLine(other);
 
 /**
- * The streamed replies of a run that the platform didn't store. If the list ends with a message of the agent, that is
- * the last streamed reply, even if the text differs. Another reply counts as stored if a stored message begins with it:
- * this window may have missed the end of the reply.
+ * Of the replies that this window received during a run (`streamed`), returns those that the platform didn't store.
+ * `list` has the stored messages. If it ends with a message of the agent, that is the last streamed reply, even if the
+ * text differs. Another reply counts as stored if a stored message begins with it: this window may have missed the end
+ * of the reply.
  */
 export function unstoredReplies<Reply extends { text: string }>(streamed: Reply[], list: ChatMessage[]) {
   const last = list.at(-1);

@@ -64,8 +64,8 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
   }
 
   /**
-   * Removes the rows from the page. Returns a function that removes the elements between them, to be called once
-   * everything that belongs to a removed row is gone.
+   * Removes the rows from the page. Returns a function that removes the elements still left between them, which `draw`
+   * puts back. Call it after the other features have removed what they had drawn for these rows.
    */
   function leave() {
     const leaving = elements();

@@ -33,11 +33,11 @@ export interface Transcript {
    * is still being written.
    */
   paint(messages: ChatMessage[]): void;
-  /** Adds a listener, called with the platform's complete list after each paint, and an empty one after `clear`. */
+  /** Adds a listener, called after `open` and `paint` with the messages given to them, and after `clear` with none. */
   onPainted(listener: (messages: ChatMessage[]) => void): void;
   /** All stored messages read so far, oldest first. */
   messages(): readonly ChatMessage[];
-  /** The rows on the page, oldest first. The newest messages always have a row; messages far out of sight have none. */
+  /** The rows on the page, oldest first. The newest messages always have a row, older ones only while near the view. */
   rows(): readonly MessageRow[];
   /** Maps each message's id to its row, or to the placeholder for a stretch of messages that has left the page. */
   places(): Map<string, Element>;
@@ -88,7 +88,7 @@ interface TranscriptOptions {
   paintTail?(tail: HTMLElement): void;
 }
 
-/** How long a message stays marked after the owner was led to it; the same time as for cards. */
+/** How long a message stays marked after the owner was led to it; the same time as for an approval card. */
 const soughtMs = 1600;
 
 export function makeTranscript(

@@ -24,8 +24,8 @@ export function startTurns() {
   rowActions.fill('turnActions', turnActions);
   turnTail.fill('newestAnswer', () => markNewestAnswer(view));
   onRunChanged(() => markNewestAnswer(view));
-  // a notice about a conversation of the former business is hidden: its button would look for that conversation in the
-  // new business
+  // when another business is opened, hides a notice about a conversation of the previous one: its button would look for
+  // that conversation in the new business (an offer to restore messages is kept until its business is open again)
   onPlace('business', hidePassingNotice);
   onPlace('entered', hideBranchNotice);
   startChapters();

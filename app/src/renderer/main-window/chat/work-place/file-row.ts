@@ -117,7 +117,7 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
   );
   if (!answer) return false;
   const asks = !answer.ok && !force && questions.get(answer.reason);
-  // counts as success if the change was undone before, for example in the activity log
+  // if the earlier version was saved under another name, tells the owner where it is
   if (answer.ok && nameIn(answer.saved_path) !== nameIn(path))
     sayAside(() => tf('saved_to', { path: inOwnDirection(answer.saved_path) }));
   const open = answer.ok && answer.open_anew;
@@ -128,7 +128,10 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
   return Boolean(asks);
 }
 
-/** Shows the changes as they are after an undo, or says why nothing was undone. */
+/**
+ * Shows the changes as they are after an undo, or says why nothing was undone. A change that had been undone before,
+ * for example in the activity log, counts as undone.
+ */
 async function settle(answer: WorkUndone) {
   if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') return refresh();
   const refusal = refusals.get(answer.reason);

@@ -62,7 +62,10 @@ async function pickFiles() {
   $('input').focus();
 }
 
-/** Removes one picked file from the conversation, not from the disk; if `file` is empty, its folder and all files. */
+/**
+ * Removes a picked file from the conversation; if `file` is empty, the conversation's folder and all its picked files.
+ * Nothing is deleted from the disk.
+ */
 export function leave(file: string) {
   return changePlace((agentId, conversationId) => qv2.workLeave(agentId, conversationId, file));
 }

@@ -1,4 +1,4 @@
-// The owner's plan, and the dialog for inviting others.
+// The plan that the owner has with the platform, with its credits, and the dialog for inviting others.
 import './plan.css';
 
 export { openInvite } from './invite.ts';

@@ -47,7 +47,7 @@ export async function reauthorizeDevice(): Promise<void> {
   take({ ...known, id: answer.device.id, revoked: false });
 }
 
-/** The device's name, and whether it was disconnected. */
+/** The device's name, and a remark if the platform has revoked the device. */
 function deviceText(): string {
   if (!known.id) return '—';
   const name = known.name ? inOwnDirection(known.name) : t('device_label');

@@ -11,7 +11,7 @@ interface GripOptions {
   edge: Edge;
   name: () => string;
   storedAs: string;
-  /** The smallest and largest size. Called at every step, as the room for the element may change. */
+  /** The smallest and largest size. Called whenever the size is set, as the room for the element may have changed. */
   limits(): Limits;
   /** The size if none is stored. Without `usual`, `apply` gets null and the stylesheet decides. */
   usual?: number;

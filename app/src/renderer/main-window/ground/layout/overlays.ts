@@ -20,8 +20,8 @@ export const isOverlayOpen = () => standing().length > 0;
 export const isDialogOpen = () => standing().some((overlay) => !overlay.matches(FLOATING));
 
 /**
- * Closes what lies over the window, except a form that is being filled in, before a system notice or the tray menu
- * leads elsewhere. Resolves once the focus has returned.
+ * Closes what lies over the window, except dialogs with a form, which the owner may be filling in. Call this before
+ * opening what a system notice or the tray menu leads to. Resolves once the focus has returned.
  */
 export async function clearOverlays(): Promise<void> {
   const covering = standing().toReversed();

@@ -5,7 +5,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { show } from '../views.ts';
 
-/** Shows the sign-in form and focuses a text field: with the focus on the list of languages, typing would change it. */
+/** Shows the sign-in form. Focuses a text field, because typing on the list of languages would change the language. */
 export function showSignIn() {
   show('view-connect');
   focusSignIn();

@@ -10,8 +10,8 @@ const stepsAfterView: Step[] = [];
 const stepsBeforeView: Step[] = [];
 
 /**
- * Calls `run` after each sign-in: just before the main view is shown, or with `afterMainView` once it is shown, one
- * after another.
+ * Calls `run` after each sign-in, just before the main view is shown. With `afterMainView`, calls it once the main view
+ * is shown and everything registered earlier with `afterMainView` is done.
  */
 export function whenSignedIn(run: Step, { afterMainView }: { afterMainView: boolean }) {
   (afterMainView ? stepsAfterView : stepsBeforeView).push(run);

@@ -8,7 +8,7 @@ import { businessDisplayName, businesses } from '../../ground/businesses/index.t
 import { amount, change } from './figures.ts';
 import { t, words } from './words.ts';
 
-/** The business's name as the switcher shows it, which is the first to reflect a renaming. */
+/** The business's name as the switcher shows it: after a renaming, the switcher is the first to know the new name. */
 export const nameOfBusiness = (id = '', name = '') =>
   businessDisplayName(businesses.items.find((one) => one.id === id) ?? { id, name });
 

@@ -1,4 +1,4 @@
-// Tells which tasks are the platform's own, have failed or can be reactivated, and whose runs are read next.
+// Tells which tasks are the platform's own, have failed or can be reactivated, and which agents' runs are read next.
 import type { AgentTask } from '../../../../shared/records/panel.ts';
 
 const BOOKKEEPING =

@@ -52,7 +52,7 @@ export function workState(item: Fields, kind: WorkKind | 'delegation', now = Dat
   if (['queued', 'pending'].includes(status)) return 'queued';
   const isLocked = serverMs(text(item.locked_until_at)) > now;
   if ((status === 'running' && !item.finished_at) || isLocked || status === 'synthesizing') return 'working';
-  // an earlier run of the task doesn't prove that one is running now
+  // `last_status` may be old: it doesn't prove that the task's last run is still going on
   if (kind === 'task' && last === 'running') return 'unknown';
   return ['ongoing', 'active', 'scheduled'].includes(status) ? 'ongoing' : 'unknown';
 }

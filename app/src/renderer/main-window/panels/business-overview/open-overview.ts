@@ -1,4 +1,4 @@
-// Opens the overview in a panel. Changing the business closes the panel, which also ends the polling.
+// Opens the overview in a panel. Opening another business closes the panel, which also ends the polling.
 import './overview.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { listAgent } from '../../chat/agents/index.ts';

@@ -19,7 +19,7 @@ export interface OverviewNode {
   id: string;
   name: string;
   role: string;
-  /** The manager according to the agent's record. The map uses the checked `parents` of the model. */
+  /** The id of the agent that this one reports to, from its record. The map uses the checked `parents` of the model. */
   parent: string;
   state: NodeState;
   next: string;
@@ -152,7 +152,7 @@ function reportingLines(team: Map<string, OverviewNode>, managers: Set<string>) 
   return { parents, issues };
 }
 
-/** The agent and all its managers. `parents` never contains loops. */
+/** The agent, the one it reports to, and so on up to the top. `parents` never contains loops. */
 export function lineUpFrom(id: string, parents: Map<string, string>): string[] {
   const line = [];
   for (let at: string | undefined = id; at; at = parents.get(at)) line.push(at);

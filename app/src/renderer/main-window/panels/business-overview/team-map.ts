@@ -94,7 +94,7 @@ export function teamMap(select: (id: string) => void) {
   const sizes = new ResizeObserver(refit);
   sizes.observe(viewport, { box: 'border-box' });
 
-  /** Shows the matching agents with all their managers, who are dimmed. */
+  /** Shows the matching agents and all agents above them in the team, who are dimmed unless they match too. */
   function show(model: OverviewModel, matching: Set<string>, selected: string) {
     const visible = new Set([...matching].flatMap((id) => lineUpFrom(id, model.parents)));
     const nodes = model.nodes.filter(({ id }) => visible.has(id));

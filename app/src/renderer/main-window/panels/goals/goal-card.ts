@@ -6,7 +6,7 @@ import { retire } from '../../../controls/panel-parts.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { t } from './words.ts';
 
-/** The calls for the goals of the company or of an agent. Only an agent's goals can be run and removed. */
+/** The calls for the goals of the open business or of an agent. Only an agent's goals can be run and removed. */
 export interface GoalLayer {
   /** Reads the goals again, since agents change their progress too. */
   read(): Promise<Goal[]>;

@@ -1,4 +1,4 @@
-// The panel with the company's goals, which every agent sees, and those of the open agent.
+// The panel with the goals of the open business (`company`), which all its agents see, and those of the open agent.
 import { route } from '../../../../shared/platform-path.ts';
 import './goals.css';
 import type { BusinessCalls } from '../../../../shared/channels.ts';
