@@ -106,7 +106,7 @@ interface Launch {
   buildFolder: string;
   canvasPage?: string;
   pagesFolder?: string;
-  /** The storage for secrets, which is ready before the browser. */
+  /** The storage for secrets. It is ready before the browser that shows the app's window. */
   secrets: Promise<SecretStorage>;
   /** Whether the app starts without a window. False if a second launch has asked for the window. */
   startsHidden(): boolean;

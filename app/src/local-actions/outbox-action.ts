@@ -21,7 +21,7 @@ export interface Outcome {
   error: string;
 }
 
-/** An action whose claim had no answer. The journal has no payload, so the platform must send it again. */
+/** An action whose claim had no answer. The journal has no payloads, so the platform must send the payload again. */
 export type Reclaimed = Pick<OutboxAction, 'id' | 'kind' | 'device_id' | 'run_id'>;
 
 /** An action that is being handled. */

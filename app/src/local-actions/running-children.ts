@@ -39,7 +39,7 @@ export async function endingWithRun<Result>(
 ): Promise<Result> {
   const { signal, stop } = watch(action);
   signal.addEventListener('abort', () => {
-    // after the deadline nobody waits for the action, but that doesn't stop its process
+    // the platform also stops wanting an action when its deadline passes, but this is no reason to end its process
     if (wasStopped(action) || !expired(action))
       stopChildOf(action.id, 'the run that asked for this was stopped');
   });

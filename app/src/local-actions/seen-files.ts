@@ -1,4 +1,4 @@
-/** Remembers the files that a request names when the owner is asked, and finds out which have changed since. */
+/** When the owner is asked, remembers the files that the request names. Later finds out which of them have changed. */
 import { stat } from 'node:fs/promises';
 import { sha256 } from '../foundation/file-digest.ts';
 import { diffLines } from '../foundation/line-difference.ts';

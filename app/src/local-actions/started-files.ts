@@ -17,7 +17,10 @@ import { mcpServers } from './mcp/servers.ts';
 const SCRIPTS = /\.([cm]?[jt]sx?|py|rb|php|pl|sh|go|cs(proj)?|jar|dll)$/i;
 const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt', 'go.mod', 'Cargo.toml'];
 const RUN_OTHERS = [MULTIPLEXERS, SHELLS, INTERPRETERS, WRAPPERS];
-/** Matches words after which a program or module is named. With `uv` and `python`, an option's value may come first. */
+/**
+ * Matches words after which a program or module is named. Between `uv` and `run`, and between `python` and `-m`, there
+ * may be any other words, such as an option's value.
+ */
 const RUNS_NEXT =
   /(^| )((npx|uvx|bunx|pipx|npm exec|(pnpm|yarn) dlx|bun x)( -\S+)*|uv (.* )?run|py(thon)? (.* )?-\w*m)$/;
 /** Variables from whose paths programs load code. */

@@ -110,7 +110,8 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
       const was = await stateNow(place);
       const { done, ...answer } = await takeBack({ ...row, saved_path }, force);
       if (!answer.ok) return answer;
-      // if the owner undoes an earlier undo, the list of the conversation's changes has to show the agent's again
+      // if the owner undoes an earlier undo, the agent's change is there again, so the list of the conversation's
+      // changes has to show it again
       if (row.answer === 'undo')
         await noteChanges({
           folder: dirname(place),

@@ -80,9 +80,9 @@ export async function deletedByAgents(places: string[], since: number): Promise<
 
 /**
  * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and
- * where no copy of it was kept. Removing such a file would destroy the only copy. With `restored`, the folder that a
- * restore is about to change, a copy counts only if this restore uses it: invoices that an agent sorted from the
- * downloads into this folder would otherwise be in neither folder afterwards.
+ * where no copy of it was kept. Removing such a file would destroy the only copy. `restored` is the folder that a
+ * restore is about to change. With it, the test is also true if a copy was kept that this restore doesn't put back:
+ * invoices that an agent sorted from the downloads into this folder would otherwise be in neither folder afterwards.
  */
 export async function movedFromUnsaved(
   since: number,

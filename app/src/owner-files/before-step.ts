@@ -37,7 +37,8 @@ export async function beforeStep(changedFolder: string, origin: ActionOrigin, re
   const ends = folder ? [await saveAndWatch(folder, origin, request)] : [];
   const saved: string[] = [];
   for (const other of await otherFolders(changedFolder, folder, request)) {
-    // if a folder is too large to be saved, at least those folders in it are saved that the command names
+    // a folder inside a saved one is saved with it. If the outer one was too large to be saved, it isn't in `saved`, so
+    // at least those folders in it are saved that the command names
     if (saved.length >= MOST_OTHERS || saved.some((outer) => isWithin(other, outer))) continue;
     const end = await saveAndWatch(other, origin, request, { isOther: true });
     if (end) saved.push(other);

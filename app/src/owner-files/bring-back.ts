@@ -34,7 +34,10 @@ import { sawWrite } from './step-watch.ts';
 /** The setgid bit of a folder's mode. */
 const PASSES_GROUP_ON = 0o2000;
 
-/** Brings back one copy at a time, so that the next copy is compared with the folder as the last one has left it. */
+/**
+ * Brings the changes of only one copy at a time into a folder, so that the next copy is compared with the folder as it
+ * is after these changes.
+ */
 const folderTurns = makeTurns();
 
 interface Bringing {
@@ -90,7 +93,8 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
       if (needed.has(rel)) throw new Error('a file that stays as it is needs it');
       const programs = users.get(fileSet)?.join(', ');
       if (programs) throw openIn(programs, join(folder, rel));
-      // the agent may only have renamed this file: if its new name stays in the copy, this one must stay too
+      // the agent may only have renamed this file: if the file with the new name isn't brought into the folder, the
+      // folder must keep the one with the old name
       if (inFolder && notBrought.has(inFolder)) throw new Error('its new name could not be brought');
       if (inCopy === undefined) {
         refuseWhileOpen(join(folder, rel), open);
@@ -134,7 +138,7 @@ async function removeOne({ whose, copy, folder, point }: Bringing, change: CopyC
   const saved = point ? savedCopy(point, rel) : '';
   const earlier = saved && (await isThere(saved)) ? { earlier: saved } : {};
   // recorded before the file is deleted, in case the app is killed: without the record, a later restore would believe
-  // that the owner deleted the file. Like a new file, this is noted as an agent's change in no conversation
+  // that the owner deleted the file. As in `bringOne`, the change is noted as an agent's, but without a conversation
   const files = [{ rel, was, now: null, ...earlier }];
   await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', files });
   const discarded = await discard(target);

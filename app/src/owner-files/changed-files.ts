@@ -33,7 +33,8 @@ export interface ChangedFile {
   /** The id of a restore point from before the first change, if a program made that change. */
   point?: string | undefined;
   /**
-   * The file's state after the latest change: a digest if an agent wrote the file, otherwise what a comparison found.
+   * The file's state after the latest change: a digest if the activity log has the change, otherwise the size and time
+   * that a comparison of the folder found. Null if the file was deleted.
    */
   left: string | FileState;
   /** The file's state after each change, including the latest. A restore may bring back any of these versions. */
@@ -81,8 +82,8 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
   const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
   /**
-   * Maps the paths of files that the owner restored to the agent's changes: if that restore is undone, these changes
-   * are there again.
+   * The agent's changes that the owner has taken back, by the files' paths. If the owner undoes that, these changes are
+   * there again.
    */
   const takenBack = new Map<string, { file: ChangedFile; replaced: Change['was'] }>();
   for (const { by, was, ...change } of all) {
@@ -98,7 +99,8 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
         known.versions.push(...(earlier?.file.versions ?? []));
         takenBack.set(place, { file: known, replaced: was });
       } else if (known) {
-        // if another conversation's change was undone, the file may have what the owner wrote before that change
+        // the new state counts as this conversation's only if it replaced what the conversation had left. If another
+        // conversation's change was undone, the file may have what the owner wrote before that change
         if (await isVersion({ was, before: change.before }, known.left)) known.left = left;
       } else if (earlier && (isSameWas(earlier.replaced, left) || (await wasLeftSo(earlier.file, left))))
         // counts as a program's change, because the activity log can't undo the same rows a second time

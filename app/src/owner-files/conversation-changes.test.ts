@@ -1007,7 +1007,8 @@ test.runIf(process.platform === 'linux')(
     const { folder } = await makePlace({ page: 'old', mine: 'old' });
     const who = { owner_id: talk.owner, conversation_id: talk.conversation };
     openEditor(folder);
-    // takes longer than a moment: if that counted as the command's time, an editor might have saved the page meanwhile
+    // preparing the command takes longer than a moment here: if that counted as the command's time, an editor might
+    // have saved the page meanwhile
     const end = await watchStep(folder, who, undefined, async () => {
       await sleep(MOMENT_MS);
       fillFolder(folder, { mine: 'saved after the look' });

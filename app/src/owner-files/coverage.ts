@@ -28,7 +28,10 @@ export interface Coverage {
   history: SurveyedFile[];
   /** The files and repositories that don't fit into the copy, the largest first. */
   uncovered: UncoveredFile[];
-  /** The uncovered files that can still be copied one by one. Copying all of them at once would take too long. */
+  /**
+   * The uncovered files that can still be copied while an agent's command already runs. The command can't wait until
+   * all of them are copied.
+   */
   rest: SurveyedFile[];
   /** The disk lets copies share blocks, so that copying is quick and takes no space. */
   shares: boolean;

@@ -27,7 +27,10 @@ const WAL = 2;
 export const NEW_ROWS = '-wal';
 /** The endings of files beside the database that hold part of its data. */
 export const JOURNALS = [NEW_ROWS, '-journal'];
-/** The ending of an index that the programs using the database share. These programs make a missing index again. */
+/**
+ * The ending of a file beside the database: an index of the "-wal" journal, which the programs using the database
+ * share. If this file is missing, they make it again.
+ */
 export const SHARED = '-shm';
 /** The endings of all files of a database, including the database itself. */
 export const PARTS = ['', ...JOURNALS, SHARED];

@@ -23,9 +23,9 @@ export async function identityOf(folder: string): Promise<FolderIdentity> {
 }
 
 /**
- * Whether the folder's disk isn't connected, or its encrypted folder is closed. Another disk or an empty folder may be
- * at the same path then. Files written there would be readable for everybody, and often the disk could no longer be
- * mounted there.
+ * Whether the folder's disk isn't connected, or the encrypted folder to which it belongs is closed. Another disk or an
+ * empty folder may be at the same path then. Files written there might not be encrypted, and often the disk could no
+ * longer be mounted there.
  */
 export const isDiskAway = ({ folder, folder_disk }: { folder: string; folder_disk?: string | undefined }) =>
   folder_disk !== undefined && !isSameDisk(mountedAt(folder), folder_disk);

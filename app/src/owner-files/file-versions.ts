@@ -22,7 +22,10 @@ export interface Version {
    * program had it open when it was deleted.
    */
   isUnsure?: boolean | undefined;
-  /** A copy with the owner's newer work from before agents changed it to this version, if one is kept. */
+  /**
+   * The path of a copy of the file with the owner's newer work, from before agents changed it to this version; empty if
+   * there is none.
+   */
   owners?: string | undefined;
   /** Agents had changed the file before too, so the copy `owners` may also have their work. */
   isMixed?: boolean | undefined;

@@ -37,7 +37,7 @@ export async function bringBackFolder({ point, folder }: Saved, rel: string) {
   if (saved) await setPermissions(path, saved, point);
 }
 
-/** Makes those missing folders above a file that the restore point lists, with their saved permissions. */
+/** Makes the missing folders above a file, if the restore point lists these folders, with their saved permissions. */
 export async function bringBackFoldersAbove(saved: Saved, rel: string) {
   const missing: string[] = [];
   for (let parent = dirname(rel); !missing.includes(ITSELF); parent = dirname(parent)) {

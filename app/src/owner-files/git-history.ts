@@ -101,7 +101,8 @@ export async function stepsBack({
       continue;
     }
     const isOwners = isDeleted(nameIn(`${name} ${commit}`));
-    // a branch of another repository that was deleted isn't restored if its commits are still here: it was merged
+    // if the owner has deleted a branch that was fetched from another repository, it isn't restored as long as another
+    // branch or tag leads to its commits: it was merged
     if (!now && isOwners && isOthers(ref) && !(await isLoose(commit))) continue;
     // the owner can only finish the rebase if the branch is where it was when the rebase began
     if (now && ref === rebased) {
@@ -228,7 +229,7 @@ export async function compareIndex(saved: string, present: string): Promise<'sam
   return has === undefined ? 'lost' : 'changed';
 }
 
-/** The commits of all branches and tags. Throws if git finds no repository. */
+/** The latest commit of each branch, tag and the like. Throws if git finds no repository. */
 export async function commitsOf(repository: string): Promise<string[]> {
   return [...(await refsOf(repository)).commits.values()];
 }

@@ -17,7 +17,7 @@ import {
 } from './point-store.ts';
 
 const KEPT_MS = 7 * DAY_MS;
-/** Restore points of folders in which no agent has changed anything are kept only among the newest of all points. */
+/** A restore point since which no agent has changed anything is kept only while it is among this many newest points. */
 const MOST_UNCHANGED = 40;
 /**
  * A run takes a further restore point of a folder if the owner has worked there meanwhile. This many of these points

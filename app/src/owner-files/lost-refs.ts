@@ -61,7 +61,7 @@ const looks = new Map<string, { refs: NamedCommits; times: string }>();
 
 /**
  * Call this before a program runs, and after other restore points are taken for it. The returned function tells what
- * has disappeared since the last call, and records it for "Changes".
+ * has disappeared since then, or since it was last called itself, and records it for "Changes".
  */
 export async function watchRefs(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const { kind, command, cwd = changedFolder, dirs = [], works_in = [], access } = request;

@@ -148,7 +148,7 @@ async function savedFile(rel: string, was: Marks, points: string[]): Promise<str
   return undefined;
 }
 
-/** Whether a copy has the size and time in the mark of a repository's file; true if both are missing. */
+/** Whether a copy has the size and time in the mark of a repository's file; true if there is neither copy nor mark. */
 async function isAsMarked(copy: string, mark = ''): Promise<boolean> {
   const [, size, time = NaN] = mark.split(' ').map(Number);
   const found = await unlessMissing(lstat(copy));

@@ -131,8 +131,8 @@ async function namedByOthers<File extends Change>(taken: File[], staying: Change
     if (old) needed.add(old);
   }
   const others = renamed.filter(({ file }) => !needed.has(file));
-  // an agent's copies of pictures stay if the owner's new document uses them. The original pictures aren't named: they
-  // come back for the old document, which comes back too
+  // an agent's copies of pictures stay if the owner's new document uses them. The original pictures aren't added to
+  // `needed`: they come back, since the old document comes back too and uses them
   for (const { file } of await calledBeside(others, documents.map(placeOf), folder)) needed.add(file);
   return needed;
 }

@@ -68,7 +68,8 @@ export async function dropOldJournals(
     if (mayComeBack || !(await isDatabase(place)) || (await isCopied(place, second, earlier))) continue;
     const own = second && (await heldFacts(second, rel.slice(beside.length)));
     const isOwn = own && fileId(own) === fileId(journal);
-    // an index needn't be kept, since programs make a missing one again
+    // whether the app still has the journal's rows, by a hard link or in a copy of the old database. An index
+    // (`SHARED`) needs no hard link, since programs make a missing one again
     const isKept = second ? isOwn || rel.endsWith(SHARED) : earlier;
     if (isKept && !(await isOpenAnywhere(place))) await rm(path, { force: true });
   }

@@ -19,8 +19,8 @@ import { kindOf, packingOf, unpackedFrom, type ReadableKind } from './packed-con
 import { laterCopy, pointHolding } from './point-store.ts';
 
 /**
- * Lines shorter than `SHORTEST`, such as a closing bracket, are in many files. They only count if a text has lost no
- * longer lines, as a shopping list may, and if they have at least `SHORTEST_IN_LISTS` characters.
+ * Lines shorter than `SHORTEST`, such as a closing bracket, are in many files. They only count if a text has lost
+ * nothing but such short lines, as a shopping list may, and if they have at least `SHORTEST_IN_LISTS` characters.
  */
 const SHORTEST = 8;
 const SHORTEST_IN_LISTS = 3;
@@ -33,7 +33,7 @@ const MOST_LINES = 100_000;
  * hash. If another line leads to the same place, the file seems to have that line too.
  */
 const MOST_BYTES_OF_BITS = 8 * 1024 ** 2;
-/** How many of these lines are looked for in a packed file. */
+/** How many of the lines that are gone from some files are looked for in a packed file. */
 const MOST_IN_PACKED = 20;
 /**
  * Lines with mostly digits are measured values. Other programs write them in another way, such as with other separators

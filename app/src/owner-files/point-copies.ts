@@ -164,7 +164,8 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
     const now = settled.has(besideJournal(file.rel) || file.rel) && lstatSync(join(folder, file.rel));
     if (now) Object.assign(file, factsOf(now));
   }
-  // done before copying, so that the next restore point doesn't take a copy that has become outdated
+  // done before copying, so that Linux notes all changes from then on. Otherwise the next restore point might use an
+  // outdated copy again
   await noteNextChanges(found.files.map(({ rel, ctimeMs }) => [join(folder, rel), ctimeMs]));
   for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {
     await mkdir(savedCopy(id, parent), { recursive: true }).catch((failure: unknown) => {

@@ -246,7 +246,7 @@ test.runIf(process.platform === 'linux')(
     const { folder, at } = await makePlace({ orders: 'bread' });
     rmSync(join((await openCopy(talk)).path, 'orders'));
     const shop = 'exec 3>> orders; printf rolls >&3; while [ -e orders ]; do sleep .05; done';
-    // started by a shell that ends, so that it isn't a child of this process, which would count as the app's own
+    // a shell that ends starts this program, because a child of this process would count as the app's own program
     execFileSync('/bin/sh', ['-c', '/bin/sh -c "$1" >&- 2>&- &', 'sh', shop], { cwd: folder });
     await expect.poll(() => readFileSync(at('orders'), 'utf8')).toBe('breadrolls');
     expect(await bringBack(talk, { take: ['orders'] })).toMatchObject({

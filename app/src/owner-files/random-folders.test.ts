@@ -411,8 +411,8 @@ async function tryOut(trial: Trial<Happens>) {
     noteApps(before, after);
     if (!isFolderThere) return point.id;
     if (saved.has(point.id)) judgeRestore(point, before, after);
-    // the restored point may bring back what was deleted before: an agent may have put it there again until the point
-    // was taken
+    // the restore may bring back what the owner had deleted before the point was taken: an agent may have put it there
+    // again by then
     judgeDeleted({ before: textsIn(before), after: textsIn(after) }, saved.get(point.id)?.since ?? Infinity);
     await judgeChanges(after);
     return point.id;

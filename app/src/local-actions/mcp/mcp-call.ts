@@ -40,7 +40,7 @@ export const mcpCallRow: KindRow = {
 
   async card({ action: { payload }, request }) {
     const server = (await mcpServers()).get(textOrJson(payload.server));
-    // the server's command line was changed since, so the card would show another one than the owner's answer confirms
+    // the command line has changed since the request was judged: the owner would see the new one, but confirm the old
     if (request.new_start && (!server || newStartOf(server) !== request.new_start))
       throw new Error(STARTS_ANEW);
     return {
@@ -60,8 +60,9 @@ export const mcpCallRow: KindRow = {
 };
 
 /**
- * The folders of the files whose paths are in `given`, at any depth. `given` is a tool's arguments, or the server's
- * command line, which may name a database. If a file's folder doesn't exist yet, the nearest folder above it counts.
+ * The folders of the files whose paths are in `given` or in any list or object inside it. `given` is a tool's
+ * arguments, or the server's command line, which may name a database. If a file's folder doesn't exist yet, the nearest
+ * folder above it counts.
  */
 function foldersNamedIn(given: unknown): string[] {
   if (typeof given !== 'string') return Object.values(Object(given)).flatMap(foldersNamedIn);

@@ -45,7 +45,10 @@ export async function mcpServers(): Promise<Map<string, ServerDefinition>> {
   return servers;
 }
 
-/** The digest of a command line from another app's settings that the owner has yet to confirm; empty if none. */
+/**
+ * The digest of the server's command line if it comes from another app's settings and the owner has yet to confirm it;
+ * otherwise empty.
+ */
 export function newStartOf({ source, command, args, env }: ServerDefinition): string {
   if (source === BY_HAND) return '';
   const digest = sha256(JSON.stringify([command, args, Object.entries(env).sort()]));
