@@ -4,7 +4,7 @@ interface Signs {
   inWindow?: boolean;
   /** False if pressing something in this page doesn't count, since the page shows a dialog that can't be left. */
   inPage?: boolean;
-  /** Set if only presses in this part of the page count. Text that a command writes there for the owner counts too. */
+  /** Set if only presses in this part of the page count. Text that the app writes there for the owner counts too. */
   within?: HTMLElement;
 }
 

@@ -20,7 +20,10 @@ export interface UnsavedWork {
 
 /** The names of everything that would be lost. */
 export interface AtStake extends Record<'unsaved' | 'coming' | 'uncopied', string[]> {
-  /** Set if nothing would be lost, since all is being saved. Fires once that is done, which closes the question. */
+  /**
+   * Set if all unsaved work is being sent: there are no names then, and the owner is asked only whether to leave before
+   * the answer has come. Fires with the first answer, which closes the question.
+   */
   answered?: AbortSignal;
 }
 

@@ -13,7 +13,7 @@ export interface DashboardSystem {
   visitors_7d: number;
   visitors_30d: number;
   online_now: number;
-  /** How many people can use the system, and how many were invited. */
+  /** How many people can use the system, and how many are invited but haven't joined yet. */
   shared_with: number;
   shared_pending: number;
 }

@@ -71,7 +71,7 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
         }));
     },
 
-    /** A key that allows one call. */
+    /** A key for one voice call with the realtime model. */
     async mintKey(session: VoiceSession) {
       const { value, model } = asRecord(await api('ASK', '/api/voice/session', session));
       return { key: asText(value), model: asText(model) || 'gpt-realtime' };

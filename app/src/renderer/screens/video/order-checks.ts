@@ -3,7 +3,7 @@
 import { readCredits, type Credits, type Models, type Quote, type Reference } from './records.ts';
 import { hasText, missingCents, modelOf, type Choices, type Texts } from './rules.ts';
 
-/** The price of a video. While it is "loading", the button is disabled; if it stays "unknown", the button works. */
+/** The price of a video. A video can be ordered while its price is "unknown", but not while its price is "loading". */
 export type Priced = { state: 'loading' | 'unknown' } | { state: 'known'; quote: Quote };
 
 interface Order {

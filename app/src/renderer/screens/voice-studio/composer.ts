@@ -33,7 +33,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
   let stopQuote = () => {};
   let quote: Quote = { state: 'none' };
   let quotedVoice: string | undefined;
-  /** The script as it was before the first tags were added, which tell the voice how to speak. */
+  /** The script as it was before the first tag was added. Tags are marks that tell the voice how to speak. */
   let original: string | undefined;
   /** The script after the last tag was added. If the script differs now, the owner has typed since. */
   let tagged = '';

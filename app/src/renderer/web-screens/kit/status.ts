@@ -47,7 +47,10 @@ export const statusTone = (status: string) => toneOf('outreach', status);
 /** Whether a workflow may run. */
 export const isApproved = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
 
-/** With `scheduled`, the label of "queued" is "scheduled". With `emailQueued`, every label is "queued for email". */
+/**
+ * With `scheduled`, the label of "queued" is "scheduled". `emailQueued` is for a campaign whose emails have all been
+ * passed on for sending: its label is "queued for email", whatever its `status`.
+ */
 export function statusLabel(
   status: string,
   { t }: Pick<Speech, 't'>,

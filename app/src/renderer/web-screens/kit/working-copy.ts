@@ -51,7 +51,7 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
     let hasEnded = false;
     let isGone = false;
     const change: Change<Value> = (next: Value | ((before: Value) => Value)) => {
-      // a late answer would bring back what the owner has discarded, or already saved, by closing the form
+      // once the form is closed, a late answer mustn't bring back changes that the owner has discarded or saved
       if (isGone && hasEnded) return;
       hasEnded = false;
       show(typeof next === 'function' ? next(latest.value) : next);

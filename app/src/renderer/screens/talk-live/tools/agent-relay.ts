@@ -147,8 +147,8 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
   }
 
   /**
-   * Whether the owner means this request: the model asked about it, or no other request waits and the answer costs
-   * nothing.
+   * Whether the owner's answer is meant for this request: the model asked about it, or no other request is waiting and
+   * the answer is a no, or a yes to an action that is free of charge.
    */
   function isMeant(request: Approval, choice: 'yes' | 'no', { isQuestion }: Spoken) {
     const isPlain = waiting.length === 1 && (choice === 'no' || isFree(approvalTool(request)));

@@ -122,7 +122,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
     return true;
   }
 
-  /** Opens the preview after an app's first build. */
+  /** Opens the preview after an app's first successful build since the screen was opened. */
   function showFirstTime() {
     if (!app || app === previewedApp) return;
     previewedApp = app;

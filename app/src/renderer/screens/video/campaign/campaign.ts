@@ -74,7 +74,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   const begun = drafts.get(MESSAGE);
   const state = {
     work: { ...newWork(), channel: begun?.channel ?? '' },
-    /** The unsent message. The message's files are kept only while the window is open. */
+    /** The unsent message. Its text is stored as a draft, but its files are lost when the owner leaves the screen. */
     text: begun?.text ?? '',
     files: [] as Attachment[],
     count: begun?.count ?? USUAL_COUNT,

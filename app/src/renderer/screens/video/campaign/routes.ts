@@ -16,7 +16,7 @@ import {
 
 const CLIP_SECONDS = 15;
 
-/** Where the owner's wishes for a concept are kept until they are sent, or until the campaign ends. */
+/** Where the owner's text on how to revise a concept is kept until it is sent, or until the campaign was deleted. */
 export const copyOfWishes = ({ host }: MakingContext, campaign: string, concept: string) =>
   host.copyOf(
     'concept',

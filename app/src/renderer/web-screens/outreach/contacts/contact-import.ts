@@ -9,7 +9,7 @@ export interface ContactImportForm {
   full_name: string;
   phone: string;
   email: string;
-  /** The target list, in forms where the owner chooses it. */
+  /** The id of the list that the contacts are added to, in forms where the owner chooses it. */
   list: string;
 }
 
