@@ -1,4 +1,4 @@
-// Separate from registry.ts, which imports every screen, so that screens can use each other's names.
+// The names of all screens. Screens import them from here, since registry.ts itself imports every screen.
 export const screenNames = [
   'core',
   'team',

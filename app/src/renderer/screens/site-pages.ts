@@ -1,5 +1,5 @@
-// Pages of the platform's website that agents link to and that one of our screens shows, in the order in which they are
-// offered. Separate from registry.ts, so that screens can import it.
+// Pages of the platform's website that agents link to and that one of our screens shows, in the order in which the
+// build room offers them. Screens import this list from here, since registry.ts itself imports every screen.
 import type { WordKey } from '../words/lookup.ts';
 import type { ScreenName } from './names.ts';
 

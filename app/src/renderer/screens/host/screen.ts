@@ -21,7 +21,10 @@ export interface ScreenWindow {
   openScreen(name: ScreenName, argument?: unknown): Promise<void>;
   /** Builds this screen from the start, with this argument. */
   buildAnew(argument?: unknown): Promise<void>;
-  /** Opens the screen that shows a path of the platform's website, such as "/billing", else the platform's page. */
+  /**
+   * Opens a path of the platform's website, such as "/billing": in the screen that shows it, or else as a web page in a
+   * window that is signed in there.
+   */
   openPath(path: string): Promise<void>;
   /** Leaves this screen and gives the whole window to the chat. */
   backToChat(): void;
@@ -36,7 +39,7 @@ export interface ScreenWindow {
   boxDraft(): { text: string };
   /** Puts a text into the composer as if it were typed. Nothing is sent. */
   editBox(change: { text: string }): void;
-  /** Shows a suggested continuation in gray behind the text of any box. */
+  /** Suggests in gray, after the text of any box, how the text could go on. */
   attachComposerGhost(box: HTMLTextAreaElement, options: GhostOptions): GhostHandle | undefined;
   previewPane: PreviewPane;
   /** Call this after a change of the owner's subscription: updates the plan in the sidebar. Never rejects. */
@@ -71,7 +74,7 @@ export interface GhostHandle {
 
 /** Shows web pages and documents in the place of an element. */
 interface PreviewPane {
-  /** Resolves to true once the page is visible over the element; to false if it fails or is moved away before that. */
+  /** Resolves to true once the page is visible over the element; to false if it failed, or was closed or replaced. */
   attach(element: HTMLElement, url: string): Promise<boolean>;
   /** Hides the page. With an element, only if the page is shown over that element. */
   detach(element?: HTMLElement): void;

@@ -1,5 +1,6 @@
-// Keys and secrets that the platform tells only once. Request them with `openOrder`. A secret stays in the window's
-// memory until the owner has copied or dismissed it, even if the screen is left. Closing the window asks first.
+// Keys and secrets that the platform tells only once. Request them with `openOrder`, so that none is created twice. A
+// secret stays in the window's memory until the owner has copied or dismissed it, even if the screen is left. Closing
+// the window asks first.
 import { toast } from '../../controls/toast.ts';
 import { button } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';

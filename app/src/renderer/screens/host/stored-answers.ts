@@ -1,4 +1,5 @@
-// Stores the platform's latest answers in the browser. `storeWithRoomMade` deletes them all if it needs the space.
+// Stores the platform's latest answers in the page's local storage. When something else has to be stored there and the
+// storage is full, `storeWithRoomMade` deletes all these answers.
 import { ANSWERS_PREFIX, storedChoice, storedList, storedValue } from '../../shared/stored-choices.ts';
 
 /** In characters: a single answer of `ONE_ANSWER` or more isn't stored, and all stored answers share `ALL_ANSWERS`. */
@@ -38,7 +39,7 @@ export function dropAnswer(key: string) {
 
 const readUses = (): Uses => storedList(USES);
 
-/** Writes an entry, or removes it if `text` is null. Returns false when the storage is full or refused. */
+/** Writes an entry, or removes it if `text` is null. Returns false if the storage is full or can't be used. */
 function write(entry: string, text: string | null) {
   try {
     if (text === null) localStorage.removeItem(entry);

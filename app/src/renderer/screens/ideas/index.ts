@@ -127,7 +127,7 @@ function troubleBox(ctx: ScreenContext, held: HeldIdeas) {
     paint() {
       const { trouble, ideas } = held.state;
       node.hidden = !trouble;
-      // a failed generation is repeated with its own button, not by loading the list again
+      // this button only loads the list; after a failed generation that helps only if the list is empty
       retry.hidden = trouble?.key === 'generate_failed' && ideas.length > 0;
       sentence.textContent = trouble ? ctx.errorText(trouble.failure, t(trouble.key)) : '';
     },

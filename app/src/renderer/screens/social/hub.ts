@@ -241,8 +241,8 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
       return first && !first.isLost ? first.id : '';
     },
     /**
-     * Whether a post may be planned with this account. A post without an account would be published on any account of
-     * the network, so the account may be empty only if no connected account of the network works.
+     * Whether a post may be planned with this account. Without an account, the platform takes the first one of the
+     * network, perhaps another brand's. So the account may be empty only if no connected account of the network works.
      */
     isAccountChosen: (network: string, account: string) =>
       !!account || connected().every(({ platform, isLost }) => platform !== network || isLost),

@@ -109,7 +109,7 @@ function readPost(entry: unknown) {
   return {
     id: asText(post.id),
     platform: asText(post.platform),
-    /** The account of the post. Empty if the platform chooses the account. */
+    /** The id of the post's account. An empty text stands for the network's first account. */
     account: asText(post.account_id),
     format: asText(post.format),
     at: asText(post.scheduled_at),

@@ -138,7 +138,7 @@ function requestRow(
   );
 }
 
-/** Decodes the data address by hand, because the page may not fetch it. */
+/** Decodes the data address by hand, because the page isn't allowed to fetch such addresses. */
 async function savePicture(ctx: ScreenContext, name: string, address: string) {
   try {
     const text = atob(address.slice(address.indexOf(',') + 1));

@@ -24,7 +24,7 @@ function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: Grants)
   return tabs([tab('agents', t('agents'), agents), tab('apps', t('apps'), apps)]).node;
 }
 
-/** A picker, empty until `show` gets the current grants. With `fields`, a dialog can store choices not yet saved. */
+/** A picker, empty until `show` gets the current grants. A dialog's `keeps` stores unsaved choices by `fields`. */
 export function keptGrants() {
   const chosen: Grants = { agents: new Set(), apps: new Set() };
   const given = new Set<keyof Grants>();

@@ -132,7 +132,7 @@ export function toggle(on: boolean, onChange?: (on: boolean) => unknown, name?: 
   return made.toggle;
 }
 
-/** A message in place of a view or within it: empty, waiting, done or failed. */
+/** A message in place of a view or within it: that there is nothing yet, or that something loads, worked or failed. */
 export const note = (text: Child, kind: '' | 'error' | 'ok' | 'warn' = '') =>
   element('p.empty', { role: kind === 'error' ? 'alert' : 'status', class: kind && `ck-${kind}` }, text);
 

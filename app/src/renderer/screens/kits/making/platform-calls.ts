@@ -1,5 +1,6 @@
-// Calls to the platform for the studios, such as the video studio: a fixed list of routes, with files, uploads and
-// streamed answers. A refusal arrives as an error with its `status`, and with the platform's answer as `data`.
+// Calls to the platform for the studios, such as the video studio, also with files and streamed answers. The main
+// process allows only the routes listed in `making-routes.ts`. A refusal arrives as an error with its `status`, and
+// with the platform's answer as `data`.
 import type { FormFields, HeaderValues, Method, StreamOutcome } from '../../../../shared/records/screen.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { ScreenContext } from '../../host/index.ts';

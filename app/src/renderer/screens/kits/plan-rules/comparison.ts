@@ -169,8 +169,8 @@ export interface CapabilityRow {
 }
 
 /**
- * The features that all plans have, on the terms of `plan`. `lead` is shown before the other rows of the group, `tail`
- * after them.
+ * The features that every plan offers, with the limits and prices that apply in `plan`. `lead` is shown before the
+ * other rows of the group, `tail` after them.
  */
 export function capabilityRows(
   group: Group,

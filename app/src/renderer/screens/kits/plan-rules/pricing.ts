@@ -41,7 +41,10 @@ export function pricing(data: Discounts, annual: boolean) {
     annualIntroSavings,
     regularAnnual,
     hasOffer: (plan: PlanRecord) => !!plan.discount_active && base(plan) > (count(plan.price) ?? 0),
-    /** The price per month without an offer, shown struck through. Undefined if monthly payments have no offer. */
+    /**
+     * The price per month without the plan's offer, for showing it struck through. With monthly payments, undefined if
+     * no offer lowers the price.
+     */
     compareMonthly(plan: PlanRecord): number | undefined {
       if (annual) return display(base(plan));
       return base(plan) > monthly(plan) ? Math.round(base(plan)) : undefined;

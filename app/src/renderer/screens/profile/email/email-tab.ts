@@ -22,7 +22,7 @@ import { quickPath } from './quick-path.ts';
 import { enabledRules, note } from './sender-parts.ts';
 import { openSender } from './sender.ts';
 
-/** Where the platform's web pages store which app was open last. This tab selects the same app. */
+/** A key of the page's local storage: the id of the app to select first. Our code only reads this key. */
 const LAST_APP = 'qve2_app_id';
 
 export function emailTab(ctx: ScreenContext): HTMLElement {
@@ -107,7 +107,7 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
 
   draw();
   void sender.load();
-  // the owner allows sending from their Google account in the browser: shows the result when they return
+  // the owner gives Google's consent in the browser, so the result is read when they return
   lifeOf(life).whenOutdated(() => !state.busy && sender.load());
   return h('.ns-stack', begun, content, outcomeBar(line));
 }

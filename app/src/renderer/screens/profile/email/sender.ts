@@ -20,7 +20,7 @@ type Begun = Record<string, unknown>;
 
 const CONSENT = 'consent ';
 
-/** The stored input. Without a setup, the input is filled from the owner's Google account. */
+/** The input that the platform has saved. If it has none yet, the input is filled from the owner's Google account. */
 function storedIn({ onboarding, gmail }: EmailProviderStatus): Begun {
   const { profile = {}, consents = {}, delivery_mode } = onboarding ?? {};
   const known = gmail.connected

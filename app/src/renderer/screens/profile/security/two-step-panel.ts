@@ -36,7 +36,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
   let enrolling: MfaEnrollment | undefined;
   let codes: string[] | undefined;
   let askFor: '' | 'disable' | 'codes' = '';
-  /** The typed code, kept until the platform refuses it. */
+  /** The typed code. It stays after a lost connection, but not after the platform has accepted or refused it. */
   let typed = '';
   let isCopied = false;
   const uncopied = uncopiedSecrets(acrossBusinesses(ctx), 'recovery codes', (text) => {

@@ -34,7 +34,7 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     const countInWay = h('span.hub-count');
     const way = button('tiny-btn ghost', undefined, async () => {
       heading.focus({ preventScroll: true });
-      // scrolls again in the next frames, since cards in view then get their real height, and lists their next rows
+      // scrolls again in the next frames: cards in view then get their real height, and columns in view get more cards
       for (let frame = 0; frame < 3; frame++) {
         node.scrollIntoView({ block: 'start' });
         await framePainted();

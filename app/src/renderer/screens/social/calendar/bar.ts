@@ -49,7 +49,7 @@ export function calendarBar(hub: Hub, ways: Ways) {
   const whenOtherAccounts = whenDifferent();
   const whenOtherNotes = whenDifferent();
 
-  // the box shows the saved setting, so a click alone doesn't change it
+  // the switch always shows the saved setting, so a click alone doesn't turn it
   box.onclick = (event) => {
     event.preventDefault();
     void whileBusy(box, async () => {

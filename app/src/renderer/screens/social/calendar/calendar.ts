@@ -324,7 +324,7 @@ function startOf(box: HTMLElement, grid: Grid['node']) {
     if (view !== 'day') return void (isOtherView && isScrolled && box.scrollTo({ left: 0 }));
     const columns = grid().querySelectorAll<HTMLElement>('.gantt-column');
     if (!columns[FIRST_HOUR] || isHeld) return;
-    // right for both text directions: from right to left, offsets and scroll positions are negative
+    // correct for both text directions: from right to left, both this distance and scroll positions are negative
     const left = () => columns[FIRST_HOUR]!.offsetLeft - columns[0]!.offsetLeft;
     requestAnimationFrame(() => box.scrollTo({ left: left() }));
   };

@@ -11,7 +11,7 @@ import { ahead, hasHour, timeOn } from './times.ts';
 import type { ShownDay } from './window.ts';
 
 export interface Target {
-  /** The network of the cell. Empty in the month view, whose cells belong to no network. */
+  /** The network of the cell's row. In the month view, which has no such rows, the filter's network, if any. */
   platform: string;
   day: ShownDay;
   /** The hour of the cell; only in the day view. */

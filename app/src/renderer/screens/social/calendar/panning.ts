@@ -87,7 +87,7 @@ export function makePannable(
       ? Number(clientY > bottom - EDGE_OF_MONTH) - Number(clientY < top + EDGE_OF_MONTH)
       : Number(clientX > right - EDGE) - Number(clientX < left + EDGE);
     const now = performance.now();
-    // the wait begins when the pointer reaches the edge: on its way to a cell, the pointer may only pass the edge
+    // the wait begins when the pointer reaches the edge, so that merely crossing the edge doesn't change the dates
     if (side !== edge.side || now - edge.at > EDGE_MS.month) steppedAt = now;
     edge = { side, at: now };
     if (!side) return;

@@ -45,7 +45,7 @@ export function uploading(review: Review, paint: () => void) {
     await check(files);
   }
 
-  /** Tells what a network wouldn't accept before anything is uploaded. */
+  /** Uploads the files if no problem is found. Otherwise first shows the owner what the networks wouldn't accept. */
   async function check(chosen: readonly File[]) {
     const item = itemNow();
     const files = item?.kind === 'carousel' ? chosen : chosen.slice(0, 1);

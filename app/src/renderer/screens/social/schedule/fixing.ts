@@ -16,7 +16,7 @@ interface Ways {
   item(): ItemDetail['item'] | undefined;
   load(): Promise<ItemDetail | undefined>;
   chooseFormat(format: string): void;
-  /** Opens the item's review, to change its texts (tab "copy") or its slides (beside the usual tab, "comments"). */
+  /** Opens the item's review, which shows the slides beside every tab. The tab "copy" has the texts. */
   edit(tab: 'copy' | 'comments'): void;
   /** Called when the owner has approved the fixed version, which is then the one to publish. */
   approved(): void;

@@ -82,7 +82,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     trouble: '',
   };
   let catalog: Catalog | undefined;
-  /** Whether `catalog` was read, or can't be. Before, the post would go to a network that may not accept it. */
+  /** Whether reading `catalog` has ended. Until then nothing is planned: the network might not accept the post. */
   let isCatalogRead = false;
   let detail: ItemDetail | undefined;
   let isRead = false;

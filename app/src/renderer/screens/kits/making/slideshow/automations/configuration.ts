@@ -81,7 +81,7 @@ export function readConfiguration(saved: unknown): Configuration {
   };
 }
 
-/** Makes a configuration from what the owner entered for an earlier slideshow. `language` is used if it names none. */
+/** Makes a configuration from what the owner entered for an earlier slideshow. `language` is used if that has none. */
 export function configurationOf(
   { goal, saved }: { goal: string; saved: Record<string, unknown> },
   language: string,

@@ -50,8 +50,8 @@ export function openPlanner(ctx: MakingContext) {
   const painters = listeners();
   const beginList = ctx.newest();
   /**
-   * The automation in the form, kept until the owner comes back to the screen. `stored` is the draft as it was last
-   * loaded or saved.
+   * The automation in the form, which is still there when the owner comes back to the screen. `stored` is the draft as
+   * it was last loaded or saved.
    */
   const begun = ctx.host.begun('automation', {
     draft: undefined as unknown as Draft,
@@ -181,8 +181,8 @@ export function openPlanner(ctx: MakingContext) {
     failed: (failure) => void (settled = settle(reasonOf(failure), true)),
   });
   /**
-   * Resolves when the list of automations has been read again after the last change: true if the form now shows a new
-   * copy of an automation.
+   * Resolves when the list of automations has been read again after the last change: true if the form now shows a
+   * duplicate that was just made.
    */
   let settled: Promise<boolean> | undefined;
   state.isBusy = order.isUnderWay();
@@ -210,7 +210,7 @@ export function openPlanner(ctx: MakingContext) {
     const source = state.slideshows.find(({ id }) => id === item.sourceId);
     return draftOf(item, source, state.readiness?.verifiedPhones ?? [], language);
   };
-  /** Brings changes that others have saved into the form, except in fields that the owner has changed. */
+  /** Updates the form with what others have saved, except in fields that the owner has changed. */
   function follow(item = edited()) {
     if (!item || !state.readiness) return;
     const stored = storedAs(item);
