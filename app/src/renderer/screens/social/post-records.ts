@@ -100,7 +100,7 @@ export interface Account extends SocialAccount {
   isLost: boolean;
 }
 
-/** How many accounts the plan allows, and how many are used. */
+/** How many accounts the owner may connect, and how many of these are used. */
 export function readAccountSlots(entry: unknown) {
   const { enforced, bypass, can_connect, used, pending, allowance, price_usd } = asRecord(entry);
   return {

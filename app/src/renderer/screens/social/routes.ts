@@ -247,7 +247,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
 
   async accounts() {
     const answer = readAccounts(await ctx.get('/api/content/accounts'));
-    // an older version of the platform has a separate route that tells how many accounts the plan allows
+    // an older version of the platform has a separate route that tells how many accounts the owner may connect
     const slots =
       answer.slots ??
       (await ctx.get('/api/connections/zernio/entitlement').then(readAccountSlots, () => undefined));

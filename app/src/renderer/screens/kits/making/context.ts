@@ -140,7 +140,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
         ? pathname + search
         : '';
     },
-    /** An address with which the page can show a picture or a clip, also one that needs the session. */
+    /** An address with which the page can show a picture or a clip, even one that only the signed-in owner may see. */
     shown(url: string): string {
       const path = this.ownPath(url);
       return path.startsWith('/api/') ? host.media(path) : this.absolute(url);

@@ -7,7 +7,7 @@ import { select } from './elements.ts';
 export const languageOf = (code: string) =>
   SCREEN_LANGUAGES.find((one) => one.code === code.toLowerCase()) ?? SCREEN_LANGUAGES[0]!;
 
-/** The app's language, which is preselected for each new picture or slideshow. */
+/** The window's language, which is preselected for each new picture or slideshow. */
 export const windowLanguage = () => languageOf(lookupLanguage()).code;
 
 export const languageSelect = (value: string, onChange: (code: string) => unknown): HTMLSelectElement => {

@@ -1,4 +1,4 @@
-// The routes of the security tab. Secrets and codes are never remembered.
+// The routes of the security tab. Secrets and codes are never written to the disk.
 import { route } from '../../../../shared/platform-path.ts';
 import { orFound } from '../../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';

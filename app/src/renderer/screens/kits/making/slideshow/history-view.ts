@@ -1,4 +1,4 @@
-// Earlier slideshows, which can be rated, shared, viewed, saved and loaded.
+// Earlier slideshows, which can be rated, shared, viewed, downloaded, opened again and deleted.
 import { fmtDate, h, fill } from '../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../shared/rows-by-id.ts';
 import { button, errorNote, icon } from '../elements.ts';

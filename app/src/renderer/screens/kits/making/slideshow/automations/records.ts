@@ -51,8 +51,9 @@ export function readReadiness(answer: unknown): Readiness {
 }
 
 /**
- * The hours in which nothing is published; the platform's "sleep mode". `form-view.ts` edits them, `saved-view.ts` sums
- * them up, and `Run.quiet` tells what became of a run in them.
+ * The hours in which nobody is asked for approval; the platform's "sleep mode". By `action`, a run in these hours is
+ * published without approval or skipped, and `Run.quiet` tells which. `form-view.ts` edits the hours, `saved-view.ts`
+ * sums them up.
  */
 export interface QuietHours {
   enabled: boolean;
