@@ -14,7 +14,7 @@ import { t } from './words.ts';
 
 const tones = { global: '', group: 'warn', agent: 'accent' } as const;
 
-/** Makes a list about the chosen app: who may edit it, or what these people did. Another choice changes the list. */
+/** Makes a list about an app: who may edit it, or what these people did. `show` reads it for the app chosen now. */
 export type AppList = <Entry>(
   read: (appId: string) => Promise<Entry[]>,
   row: (entry: Entry) => HTMLElement,

@@ -113,8 +113,8 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       keep();
     },
     /**
-     * Puts an unsent text back into the box, in front of what was typed since. `back` is the text's request id;
-     * without `back` the text counts as a new request.
+     * Puts an unsent text back into the box, in front of what was typed since. `back` is the text's request id. The
+     * text keeps this id only if nothing was typed since; otherwise, or without `back`, it counts as a new request.
      */
     giveBack(text: string, back = newRequestId()) {
       request = box.value ? newRequestId() : back;

@@ -175,7 +175,10 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     if (following === own && how.kind !== 'left') await finish(job, how);
   }
 
-  /** Keeps showing the streamed answer until the stored conversation is read, or says why there is none. */
+  /**
+   * Keeps showing the streamed answer until the stored conversation is read. If the build has failed, or if its end is
+   * unknown, says so.
+   */
   async function finish({ text }: BuildJob, how: BuildOutcome) {
     if (how.kind === 'done' && text) show([...messages, { role: 'assistant', content: text, shown: text }]);
     over();

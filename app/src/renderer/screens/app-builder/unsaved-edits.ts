@@ -5,7 +5,7 @@ import type { MakingContext } from '../kits/making/index.ts';
 
 interface Edit {
   text: string;
-  /** The file's text when the owner began to edit. */
+  /** The platform's text that the edits start from: the text when the owner began, or after the last save or merge. */
   base: string;
 }
 

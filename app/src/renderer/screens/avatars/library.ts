@@ -92,7 +92,10 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     readMinutesLeft,
     isReading: () => !!reading,
     onList: (follow: (avatars: Avatar[]) => void) => void followers.push(follow),
-    /** Waits until this visit has read the avatars, as a save needs. Those remembered before are only for showing. */
+    /**
+     * Call this before a save. Waits until the avatars were read since the screen was opened: those remembered from
+     * before may be outdated.
+     */
     async whenFresh() {
       while (!hasFresh) await (reading ?? reload());
     },

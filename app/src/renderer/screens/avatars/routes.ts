@@ -16,7 +16,7 @@ export const avatarRoutes = (ctx: MakingContext) => ({
     readAvatar(await ctx.put(route`/api/avatars/${id}`, { config, revision })),
   publish: async (id: string) => readAvatar(await ctx.post(route`/api/avatars/${id}/publish`)),
   pause: async (id: string) => readAvatar(await ctx.call('SET', route`/api/avatars/${id}/pause`)),
-  /** `held` are the avatars before the call: if the answer is lost, the duplicate is the one that `held` lacks. */
+  /** `held` are the avatars before the request: if its answer is lost, the duplicate is the one that `held` lacks. */
   duplicate(id: string, revision: number, name: string, held: Avatar[]) {
     const path = route`/api/avatars/${id}/duplicate`;
     return orFound(

@@ -43,7 +43,7 @@ export function openLocalActivity(onlyAgent = false) {
   const follow = paced(read, READ_PAUSE_MS);
   function onOwnersChange() {
     follow.soon();
-    // also refreshes the conversation's changes, as the file may be listed there
+    // also refreshes the open conversation's list of changed files, as one of these may have been undone or restored
     void refreshWorkPlace();
   }
   const points = listSection<CheckpointSummary>('restore_points', (point) =>
@@ -57,7 +57,7 @@ export function openLocalActivity(onlyAgent = false) {
     }),
   );
 
-  /** Shows all restore points, or only a few. These leave out minor ones, after which no agent has changed anything. */
+  /** Shows all restore points, or only the newest few that aren't minor; `is_minor` tells what that means. */
   function takePoints(all = more.ariaExpanded === 'true') {
     const short = allPoints.filter(({ is_minor }) => !is_minor).slice(0, MOST_POINTS);
     points.take(all ? allPoints : short);

@@ -53,7 +53,7 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   });
 }
 
-/** Under which heading the owner is asked about a file: it is theirs, may be theirs, or is needed by others. */
+/** The heading under which the owner is asked about a file: it is theirs, may be theirs, or they may still need it. */
 const shareOf = ({ yours, isNeeded }: PlannedFile) => (yours === 'maybe' && isNeeded ? 'needed' : yours);
 
 /**
@@ -73,7 +73,7 @@ function section(
     el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })),
     ...hints,
   );
-  // draws the files in groups: the browser skips the layout of groups out of sight, so thousands appear at once
+  // draws the files in groups: the browser skips the layout of groups out of sight, so even thousands appear quickly
   for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
     const group = made.appendChild(el('ul'));
     const own = files.slice(from, from + FILES_IN_A_GROUP);

@@ -43,7 +43,7 @@ export const lostText = (lost?: Uncovered) =>
     lost?.more && t('restore_point_uncovered_more'),
   );
 
-/** Says that there is nothing to restore. What has changed and can't be restored is named instead. */
+/** Says that nothing has changed. If files have changed but can't be restored, names these files instead. */
 export const nothingText = (lost?: Uncovered) =>
   lost?.count ? lostText(lost) : lines(t('restore_point_nothing'), lostText(lost));
 

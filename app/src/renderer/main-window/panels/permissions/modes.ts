@@ -52,7 +52,7 @@ export function modeSection(): PolicySection {
     placeTabStop();
     sayHowLong();
     warning.hidden = mode !== 'bypass';
-    // the durations stay visible if the owner has opened them or has the focus on one of them
+    // the choice of how long to bypass the permissions stays visible if the owner has opened it or has the focus in it
     if (mode !== shownMode && !lengths.contains(document.activeElement)) lengths.hidden = mode !== 'bypass';
     shownMode = mode;
   }

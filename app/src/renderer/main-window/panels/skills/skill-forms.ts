@@ -126,7 +126,10 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
   return { form, follow };
 }
 
-/** The choice of an agent: at first the open one, else the first; none for the manager, which can't run skills. */
+/**
+ * The choice of an agent. At first, the agent that is open in the chat is chosen, or the first agent if none is open.
+ * If the manager is open, nobody is chosen, because the manager can't run skills.
+ */
 function agentPicker() {
   const agents = state.roster.agents.map(({ agent }) => agent);
   const chosen = place.agentId ? agents.find(({ id }) => id === place.agentId) : agents[0];

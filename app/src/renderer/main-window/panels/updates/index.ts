@@ -15,7 +15,8 @@ export function startUpdates() {
     const { required, update } = updateState() ?? {};
     void views[required || update ? 'use' : 'useIfRequested']((it) => it.paintUpdate());
   });
-  // doesn't wait for the sign-in: a required update also applies to the sign-in view, even without a network
+  // doesn't wait for the sign-in: a required update is also shown over the sign-in view. The app remembers that an
+  // update is required, so this works without a network too
   const first = refreshUpdateState().catch(() => null); // if this fails, the next change of state shows the views
   whenSignedIn(async () => void ((await first)?.supported && offerWhatsNew()), { afterMainView: false });
 }

@@ -1,4 +1,5 @@
-// An update at the foot of the sidebar: a card, or a small button if the card was closed or has nothing to offer.
+// An update at the foot of the sidebar: a card, or a small button if the owner has closed the card, if the new version
+// has failed to start, or if the sidebar is collapsed.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -89,7 +90,7 @@ function makeCard() {
             : 'update_pill_available',
       );
     say(label, name);
-    // this button replaces the card in a collapsed sidebar, which has no room for the card
+    // not hidden while there is a card: the style sheet shows only one of them, in a collapsed sidebar the button
     nameControl(pill, name).hidden = !waits || state.required;
   }
   return show;

@@ -100,7 +100,7 @@ function loginForm(readAgain: () => Promise<void>) {
   return form;
 }
 
-/** Whether a login may be saved. Asks if another site's login has, or may have, the same name: it would be replaced. */
+/** Whether a login may be saved. If one with the same name exists, or may exist, asks whether to replace it. */
 async function mayBeWritten(own: BusinessCalls, namespace: string, signal: AbortSignal) {
   const logins = await readLogins(own).catch(() => undefined);
   const known = logins?.find(({ id }) => id === namespace);

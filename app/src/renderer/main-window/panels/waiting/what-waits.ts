@@ -96,7 +96,7 @@ export function startWhatWaits() {
     const listed = whatWaits().questions.find(
       (one) => one.id === id || one.team_mission_input_request_id === (mission_request_id || null),
     );
-    // a question counts as answered even if it isn't known yet: an earlier request for the questions may still bring it
+    // settles the question even if it isn't listed yet: the platform's answer to an earlier read may still contain it
     if (listed || id) settleInConversation('questions', listed?.id ?? id);
   });
 }

@@ -77,7 +77,7 @@ export const transcriptText = (detail: unknown): string =>
     .map(({ speaker, at, content }) => `${speaker}${at && ` (${at})`}\n${content}`)
     .join('\n\n');
 
-/** The avatar's actions in a call; undefined if the platform doesn't have all of them. */
+/** The avatar's actions in a conversation; undefined if the platform doesn't have all of them. */
 export function stepsOf(detail: unknown) {
   const { actions_status, actions } = asRecord(detail);
   if (actions_status !== 'complete') return undefined;

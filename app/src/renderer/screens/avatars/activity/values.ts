@@ -1,4 +1,5 @@
-// The data that visitors gave in a call, as a list of labels and values, or as plain text for searching and exporting.
+// The data that visitors gave in a conversation with an avatar, as a list of labels and values, or as plain text for
+// searching and exporting.
 import { asRecord, asText, h } from '../../host/index.ts';
 import { type Child } from '../../kits/making/index.ts';
 import { t, word } from '../words.ts';

@@ -1,4 +1,4 @@
-// Which files notebooks accept, how large files are split, and how files are named.
+// Which files notebooks accept, the pieces in which large files are sent, and how files are named.
 
 const SOUND = '.mp3 .mp4 .mpeg .mpga .m4a .wav .webm .ogg .flac .opus .oga .aac .amr .3gp .3ga .wma'.split(
   ' ',

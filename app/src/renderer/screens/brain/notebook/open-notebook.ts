@@ -11,7 +11,7 @@ const POLL_MS = 3000;
  * With more sources than this, polling reads the whole notebook only if the overview suggests that a source is done.
  */
 const MOST_READ_WHOLE = 200;
-/** A large notebook is read whole at least this often if its overview doesn't count the sources that are done. */
+/** If the overview of a large notebook has no counts of sources, the notebook is read whole at least this often. */
 const LONGEST_UNREAD_MS = 60_000;
 
 export interface OpenNotebook extends NotebookLink {
@@ -103,7 +103,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
   async function readNews(): Promise<NotebookAnswer> {
     const { data } = book;
     const hasCounts = data.overview?.processing_count !== undefined;
-    // without counts, reads after 3 seconds, 6, 12 and so on: a source that takes long is asked about less often
+    // without counts, reads the whole notebook after 3 seconds, 6, 12 and so on: less often while a source takes long
     const isDue = performance.now() - readAt >= Math.min(readAt - loadedAt, LONGEST_UNREAD_MS);
     if (data.sources.length > MOST_READ_WHOLE && (hasCounts || !isDue)) {
       const overview = await routes.readOverview(notebook.id);

@@ -1,5 +1,6 @@
-// Keeps a recording until it has arrived in a notebook: in memory while the screen is closed, on the disk when the
-// window closes. Signing out deletes the recording; closing the window during a meeting loses the rest of that meeting.
+// Keeps a recording until it has arrived in a notebook: in memory, and piece by piece on the disk, so that it is still
+// there after the window was closed. Signing out deletes the recording; closing the window during a meeting loses the
+// rest of that meeting.
 import {
   forgetRecording,
   storedRecording,

@@ -1,4 +1,4 @@
-// Records the microphone in pieces of one second, with pauses, and keeps the screen awake meanwhile.
+// Records the microphone in pieces of one second. A recording can be paused. Keeps the display on until it ends.
 import { forSpeech, openMicrophone, type Microphone } from '../../../shared/microphone.ts';
 
 const TYPES = ['audio/webm', 'audio/mp4', 'audio/mpeg', 'audio/ogg;codecs=opus'];

@@ -114,7 +114,7 @@ export function transcript(
     return { row: h('li.wr-card.ns-row', reason, again), update };
   }
 
-  /** A failed run can be repeated only if it answered the owner's last message: a later run may have succeeded. */
+  /** A failed run can be tried again only if it is the newest one: otherwise a later run may have succeeded. */
   function canAskAgain({ runId }: WorkCard) {
     const last = state.messages.findLast(({ role }) => role === 'user');
     const newestTurn = state.cards.findLast((card) => isTurn(card) && card.runId);

@@ -1,5 +1,5 @@
-// Follows each run of a conversation until it ends, needs the owner, or only waits for other agents, so that the owner
-// can write again.
+// Follows each run of a conversation until it ends or needs the owner, or until it only waits for other agents: then
+// the owner can write again.
 import { errorText, readFailure } from '../../host/index.ts';
 import type { Stream } from '../../kits/making/index.ts';
 import {
@@ -29,7 +29,10 @@ export const isRefused = (failure: unknown) => [401, 403].includes(readFailure(f
 export function runFollower(core: Core) {
   const { state, room } = core;
   const followed = new Map<string, Followed>();
-  /** The ids of runs that wait for the owner or have ended. They are followed again only after a new event. */
+  /**
+   * The ids of runs that have ended, or that wait for the owner or for other agents. They are followed again only after
+   * a new event or the owner's answer.
+   */
   const held = new Set<string>();
   /** Maps each run's id to the ids of its events that have already been used, the latest last. */
   const applied = new Map<string, Set<string>>();
@@ -82,8 +85,8 @@ export function runFollower(core: Core) {
 
     try {
       await listen();
-      // the stream begins with past events, so the owner may already have answered the question that stopped it: the
-      // run is then followed further
+      // if the stream ended with a question to the owner, that may be an old one, answered already: if there are newer
+      // events, the run is followed further
       while (own.run.asked && !own.isAbandoned && (await readNext())) if (goesOn()) await listen();
     } catch (thrown) {
       failure = thrown;
@@ -151,7 +154,7 @@ export function runFollower(core: Core) {
     heardOf({ runId, ownId }: RoomEvent) {
       if (runId && ownId && !applied.get(runId)?.has(ownId)) held.delete(runId);
     },
-    /** Whether any run is at work. A run that waits for the owner doesn't count. */
+    /** Whether any run is at work. A run that waits for the owner or for other agents doesn't count. */
     isWorking: () => [...followed.values()].some(({ run }) => !isSettled(run)),
 
     /** Asks the platform to stop all followed runs, whose ends arrive as events. */
