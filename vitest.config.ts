@@ -3,12 +3,15 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { testWorkers } from './tools/workers.mjs';
 
 const maxWorkers = testWorkers();
-/** Journeys take longer if the practice platform answers late: see `practice-platform/server/shaken.ts`. */
+/**
+ * With `QV_SHAKEN`, the practice platform answers late (see `practice-platform/server/shaken.ts`). The time limits
+ * below are then three times as long for journeys, which are tests of the running app.
+ */
 const patience = process.env.QV_SHAKEN ? 3 : 1;
 
 /**
- * The tests that go through all views of a screen take minutes each, so they begin first. If they began last, one
- * worker would run them while the others wait.
+ * Most test files named `walk…` or `typed…` go through many screens and take minutes, so these files begin first. If
+ * one began last, the other workers would have nothing left to do while it runs.
  */
 class WalksFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
