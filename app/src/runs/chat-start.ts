@@ -35,7 +35,7 @@ export async function startChat(
   const begun = textOrJson(input.begun);
   const question = String(input.team_mission_input_request_id ?? '').trim();
   const pictures = pictureReferences(input.image_refs);
-  // without an id the message wasn't written in the window, so the folder chosen there doesn't apply
+  // folders are chosen for a conversation, so a message without a conversation's id has none
   const conversation = named || begun;
   const briefed = conversation ? workPlaces.brief({ owner, agent: agentId, conversation }) : null;
 

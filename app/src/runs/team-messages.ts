@@ -141,7 +141,7 @@ async function start(own: Sending, { title, ...body }: Fields, known: string): P
   return { status: 200, data: { ...data, conversation, messages: rowsOf(data) } };
 }
 
-/** The messages without their contents, which the page has already. */
+/** The messages' ids, roles and times. Their texts are left out, since the page has them already. */
 const rowsOf = ({ messages }: Fields) =>
   asRecords(messages).map(({ id, role, created_at }) => ({ id, role, created_at }));
 

@@ -1,4 +1,4 @@
-/** Lists, reads and saves files that agents have made, on the platform or elsewhere. */
+/** Lists, reads and saves files that agents have made. They are stored on the platform or at other web addresses. */
 import { asList } from '../foundation/outside-values.ts';
 import { api, apiBase, PlatformError } from '../platform/client.ts';
 import { isPlatformAddress } from '../platform/request.ts';

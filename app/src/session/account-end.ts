@@ -1,4 +1,4 @@
-/** Removes everything of an account from this computer: from memory, files and web pages. */
+/** Removes from this computer what the next account mustn't find. Files of one account, such as its drafts, stay. */
 import { clearJournal } from '../local-actions/journal.ts';
 import { dropFiles } from '../pages/team-files.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
@@ -9,7 +9,7 @@ import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { forgetDevice } from '../settings/settings-record.ts';
 import { clearWebSessions } from './web-sessions.ts';
 
-/** Removes all that belongs to the account, at the sign-out and when the account or the platform changes. */
+/** Called at the sign-out and when the account or the platform changes. Without `pages`, web pages stay as they are. */
 export async function endAccount({ pages = true } = {}) {
   forgetDevice();
   forgetBearer();

@@ -24,7 +24,10 @@ interface Draft extends StoredDraft {
   at: number;
 }
 
-/** Maps agents and conversations to their drafts. Keys with a third part, an id, are older versions' sent messages. */
+/**
+ * Maps agents and conversations to their drafts. Entries whose key has a third part, an id, are sent messages that an
+ * older version of the app has stored here.
+ */
 type Drafts = Map<string, Draft>;
 
 let store: ReturnType<typeof createDraftStore> | undefined;
@@ -141,7 +144,7 @@ function prune(drafts: Drafts) {
   }
 }
 
-/** The drafts in the file, if there is one. Keeps a damaged file under another name. Throws if it can't be read. */
+/** The drafts in the file, if there is one. Renames a file with damaged content. Throws if the system can't read it. */
 function storedDrafts(file: string, secrets: SecretStorage): Drafts {
   const size = statSync(file, { throwIfNoEntry: false })?.size;
   if (size === undefined) return new Map();

@@ -19,7 +19,7 @@ interface BuildIdentity {
 }
 
 interface Build {
-  /** The app's folder, with `build-info.json` in a packaged build, or the git repository in a checkout. */
+  /** The app's folder. A packaged build has `build-info.json` in it; in a checkout, git tells its revision. */
   appFolder: string;
   appVersion: string;
   /** The version of the browser in which the app's pages run; "" until the browser is ready. */

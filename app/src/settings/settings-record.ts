@@ -59,7 +59,7 @@ export function openSettings(profileFolder: string) {
   file = join(profileFolder, 'config.json');
 }
 
-/** The setting "Pop-ups". Check it before showing a pop-up. */
+/** Whether the owner wants desktop notifications: the setting "Pop-ups". Check it before showing one. */
 export const popUpsWanted = () => loadConfig().approval_notifications !== false;
 
 /** Reads the settings. The settings aren't cached, so a change counts at once. */

@@ -56,7 +56,7 @@ export async function loadWords(lang: string): Promise<void> {
   }
 }
 
-/** Matches the errors of the bundler and of the unit tests for a missing file. */
+/** Matches the errors that the import of a missing file causes in the built app and in unit tests. */
 const NOT_WRITTEN = /not found in bundle|Unknown variable dynamic import/;
 
 /** The texts of a language's file; empty if there is no such file. */

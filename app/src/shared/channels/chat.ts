@@ -126,7 +126,7 @@ export const events = {
   onRunPhase: tells<[RunPhase]>().on('run:phase'),
   onRunSettled: tells<[RunSettled]>().on('run:settled'),
   onRunContinued: tells<[RunContinued]>().on('run:continued'),
-  /** A message is being sent that wasn't written in the window. `messagesLeaving` returns it. */
+  /** A message is being sent that was written in the launcher, not in the main window. `messagesLeaving` returns it. */
   onMessageLeaves: tells<[id: string]>().on('message:leaves'),
   onApprovalsChanged: tells<[{ count: number; approvals: PendingApproval[] }]>().on('approvals:changed'),
   onOpenApproval: tells<[approval: PendingApproval]>().on('open-approval'),

@@ -72,7 +72,7 @@ export function phoneCodeText(code: string, say: Say): string {
   return Object.hasOwn(known, code) ? known[code]! : '';
 }
 
-/** A sentence for any failure, also one that never reached the platform. */
+/** A sentence for any failure, also if the request never reached the platform. */
 export function phoneErrorText(error: unknown, say: Say): string {
   const { status } = Object(error) as { status?: number };
   return (

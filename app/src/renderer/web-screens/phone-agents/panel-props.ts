@@ -8,8 +8,8 @@ export type SetFlow = (next: VoiceFlowDocument | ((now: VoiceFlowDocument) => Vo
 
 /**
  * Tells whether a tab has unsaved edits of its own. Call this in a plain effect, `useEffect(() => onDirty(isDirty),
- * [isDirty])`, without a cleanup, which would also run when the owner goes to another screen. The editor forgets the
- * edits when the tab closes.
+ * [isDirty])`, without a cleanup, which would also run when the owner goes to another screen. When the owner opens
+ * another tab, the editor itself asks whether to drop the edits, and then counts the tab as unedited.
  */
 type OnDirty = (isDirty: boolean) => void;
 

@@ -19,7 +19,7 @@ export interface VoiceFlowStep {
   title: string;
   kind: StepKind;
   instructions: string;
-  /** The keys of fields that must be known before the conversation leaves this step. */
+  /** The keys of fields that must be known before the conversation leaves this step by an exit that waits for them. */
   required: string[];
   /** `save_lead` or `request_callback` for an action step, else empty. */
   action: string;

@@ -1,4 +1,4 @@
-// A written test conversation with the agent, held by the editor, since the canvas marks its current step.
+// A written test conversation with the agent. The editor keeps its state, since the canvas marks the current step.
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
 import { readFlow, type VoiceFlowDocument } from './records.ts';
 

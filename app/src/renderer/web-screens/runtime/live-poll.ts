@@ -9,7 +9,7 @@ export interface PollResult<Answer> {
   at: number;
 }
 
-/** The request must stop when the signal fires. */
+/** The promise must settle once the signal fires, since the next request is only made after that. */
 export type Fetcher<Answer> = (path: string, options: { signal: AbortSignal }) => Promise<Answer>;
 
 const PAUSE_MS = 2000;

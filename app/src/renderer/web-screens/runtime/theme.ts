@@ -1,4 +1,5 @@
-// The theme of web screens, usually that of the window. Styles don't need it: they use the window's colours.
+// The theme of web screens: the window's, unless the owner has chosen the other one in a web screen. In that case
+// `host/web-screen.tsx` sets it on the screens as `data-theme`, which gives all their styles the colours of that theme.
 import { useSyncExternalStore } from 'react';
 import { listeners } from '../../shared/listeners.ts';
 

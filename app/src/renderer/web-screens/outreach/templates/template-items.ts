@@ -1,4 +1,5 @@
-// The templates of the library: those that WhatsApp has, the owner's drafts, and email templates, which are only shown.
+// The templates of the library: those that WhatsApp has, the owner's drafts, and email templates, which the owner can
+// read here but not edit.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { searchable } from '../../../words/searchable.ts';
 import {
@@ -106,7 +107,7 @@ export interface TemplateFamily {
   name: string;
   source: TemplateSource;
   variants: TemplateItem[];
-  /** The variant in the screen's language, or in the nearest one. */
+  /** The variant in the screen's language, else in another form of it (en-GB for en-US), else the first one. */
   preferred: TemplateItem;
   languages: string[];
 }

@@ -22,7 +22,7 @@ import {
 
 interface ListUpload extends ChosenList {
   default_country: string;
-  /** Where these people agreed to be called. Needed only if the platform limits the account's calls. */
+  /** Where these people agreed to be called. Needed only if `safety.applies` is true in the campaign options. */
   consent_source?: string;
 }
 

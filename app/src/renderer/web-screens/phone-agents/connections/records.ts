@@ -47,7 +47,7 @@ export interface PreviewStep {
   /** True if a contact would be updated, false if created; undefined for steps without a contact. */
   updates: boolean | undefined;
   list_ids: string[];
-  /** The mapped fields. Fields inside a nested map are listed like all others, without the map's name. */
+  /** The fields that the step would fill. Fields of a nested record are listed without that record's name. */
   mapped: [key: string, value: string | number][];
 }
 

@@ -44,6 +44,6 @@ export const followList = (now: AgentDraft, listed: VoiceAgentProfile): AgentDra
     ? takeAnswer(now, listed)
     : now;
 
-/** A flow is checked before it is saved, but not for pausing the agent: faults must not prevent that. */
+/** Whether to check the flow before a save. Not if the save only pauses the agent: faults must not prevent that. */
 export const needsCheck = ({ flow, enabled, profile }: AgentDraft) =>
   enabled || !isSameFlow(flow.present, profile.draft);

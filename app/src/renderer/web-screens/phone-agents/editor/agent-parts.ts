@@ -31,7 +31,7 @@ export function openWithParts(profile: VoiceAgentProfile, parts: AgentParts): Ag
   return { ...editFlow(openAgent(profile), flow), enabled: enabled === true };
 }
 
-/** A part as text, for the question whose changes should stay if two people have changed it. */
+/** A part as text. If two people have changed a part, the owner reads both texts and decides which one stays. */
 export function sayPart(name: string, part: unknown): string {
   if (!name.startsWith(STEP)) return plain(part);
   const { title = '', instructions = '', exits = [] } = Object(part) as Partial<VoiceFlowStep>;

@@ -20,7 +20,7 @@ export interface Day {
   with_lead: number;
 }
 
-/** Conversations without a lead that ended in the same step. */
+/** Conversations that brought no lead and ended in the same step. */
 export interface LastPosition {
   profile_id: string;
   profile_name: string;

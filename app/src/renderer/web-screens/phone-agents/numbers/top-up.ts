@@ -83,7 +83,7 @@ const autoTopUpSkipReasons = (say: Say): Record<string, string> => ({
   amount_below_need: say('Auto top-up skipped: one top-up would not have covered what was needed.'),
 });
 
-/** Describes a top-up that failed or was skipped. Empty for a successful one, which the balance lists. */
+/** Describes a top-up that failed or was skipped. Empty for a successful one, which the balance's history shows. */
 export function autoTopUpAttemptLine({ status, reason, amount_cents }: TopUpAttempt, say: Say): string {
   if (status === 'skipped') return autoTopUpSkipReasons(say)[reason] ?? say('Auto top-up skipped.');
   if (status !== 'failed') return '';
