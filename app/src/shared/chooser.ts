@@ -1,5 +1,5 @@
-// Types for the app's own chooser of folders and files, for desktops that have none. The chooser's page gets the few
-// calls of `ChooserDoor` instead of `qv2`. No other page gets them, since they list all files on this computer.
+// Types for the app's own chooser of folders and files, which opens if the system has none. The chooser's page gets the
+// few calls of `ChooserDoor` instead of `qv2`. No other page gets them, since they list all files on this computer.
 
 /** What the owner is asked to choose: a folder, existing files, or the path of a new file. */
 export type Choice =
@@ -57,7 +57,7 @@ export interface ChooserDoor {
 }
 
 /**
- * The name of the only function that the chooser's page has, and of its channel to the main process. The function's
- * first value names the `ChooserDoor` call.
+ * The name of the only function that the app gives to the chooser's page, and of the function's channel to the main
+ * process. The function's first value names the `ChooserDoor` call.
  */
 export const chooserChannel = 'qvChooser';

@@ -13,7 +13,7 @@ export interface Paragraph {
   runs: Run[];
 }
 
-/** A part of a document. `allRows` is a table's number of rows, if some are left out. `src` is a data address. */
+/** A part of a document. `allRows` is a table's number of rows, if some are left out. `src` is a data URL. */
 export type Block =
   | Paragraph
   | { t: 'table'; rows: string[][]; allRows?: number }
@@ -44,7 +44,7 @@ export type DrawnEnding = (typeof drawnEndings)[number];
 
 export const isDrawn = (ending: string): ending is DrawnEnding => drawnEndings.some((one) => one === ending);
 
-/** Whether a browser would download this file instead of showing it. */
+/** Whether the window draws this file itself, or shows a card for it, instead of loading it as a web page. */
 export const isDoc = (url: string) => documentEndings.includes(extOf(url));
 
 /** The file ending of an address in lower case, or "". The end of the host's name, as in "shop.md", doesn't count. */

@@ -1,4 +1,4 @@
-// A page gets only the message of a failed call. So the main process writes status and code at its end.
+// A page gets only the message of a failed call. So the main process adds status and code to the end of the message.
 import type { Refusal } from './wire.ts';
 
 /** The mark at the end of a failed call's message: " [qv:<status>:<code>]". */

@@ -1,6 +1,6 @@
 import type { Agent } from './records/basics.ts';
 
-/** Whether this is the owner's marketing agent: the platform's own, or one that has replaced it. */
+/** Whether this agent does the marketing: the platform made or marked it for that, or its role is "marketing". */
 export function isMarketingAgent({ metadata, role }: Agent): boolean {
   return (
     metadata?.created_from === 'audience_marketing_auto' ||

@@ -1,4 +1,5 @@
-// Codes of changes (requests that write) without an answer, which pages read from the end of the error's message.
+// Codes of changes (requests that write) that got no answer or weren't sent. Pages read the codes from the end of the
+// error's message.
 
 /** The change was sent but got no answer, so it may or may not have been done. */
 export const NO_ANSWER = 'NO_ANSWER';

@@ -4,7 +4,7 @@ export const ownOrigin = 'http://app.zevovozo.localhost';
 /** The key under which pages store the theme: "dark", "light" or "system". */
 export const themeKey = 'qv.theme';
 
-/** The origin of the live team's page. Addresses below its "/api/" return the platform's private files. */
+/** The origin of the live team's page. Requests below its "/api/" go to the platform, with the owner's session. */
 export const teamOrigin = 'http://team.zevovozo.localhost';
 
 /** The address under which our pages can show a private file of a business. */

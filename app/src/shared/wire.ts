@@ -116,7 +116,7 @@ export type ToPage =
   | { kind: 'failure'; call: number; message: string; refusal?: Refusal }
   | { kind: 'event'; channel: string; text: string; long: string[] };
 
-/** The global function by which pages send messages. The bridge script removes it before the page's scripts run. */
+/** The global function by which the bridge script sends messages. It hides the function from the page's own scripts. */
 export const sendName = 'qvSend';
 export const receiveName = 'qvReceive';
 

@@ -1,4 +1,4 @@
-// The desktop services of the shell for unit tests: tray, shortcuts, clipboard, notices, dialogs, screens and files.
+// Fake desktop services for unit tests: tray, shortcuts, clipboard, notices, dialogs, screens and files.
 import { rm } from '../foundation/exact-names.ts';
 import { fittedSize, type Size } from './picture-size.ts';
 import type {

@@ -1,4 +1,4 @@
-// Pages and views of the shell for unit tests. Addresses load at once.
+// Fake pages and views for unit tests. Addresses load at once.
 import { ownOrigin } from '../shared/own-origin.ts';
 import { pack, unpack } from '../shared/wire.ts';
 import { makeEmitter } from './emitter.ts';

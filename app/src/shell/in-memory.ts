@@ -1,4 +1,5 @@
-// A fake shell for unit tests. It records the app's calls, and lets tests act as the owner, a page or the system.
+// Fake windows and desktop services (a `Shell`) for unit tests. They record the app's calls, and let tests act as the
+// owner, a page or the system.
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -30,8 +30,8 @@ export async function claimInstance(
       server.once('error', () => resolve(false));
       server.listen(path, () => resolve(true));
     });
-  // if two launches begin at once, the second tries until the first gets its arguments: the first may be a start at
-  // login, which only opens a window when it is asked
+  // if two launches begin at once, the second one tries until it has handed over its arguments: the first one may be a
+  // start at login, which only opens a window when it is asked
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     if (await listen()) return () => void server.close();
     const found = madeAt(path);

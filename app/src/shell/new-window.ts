@@ -101,7 +101,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     else if (report.event === 'ready') pageLoaded(report.canHoldViews);
     else if (report.event === 'displays') tell.displaysChanged();
     else if (report.event !== 'resize') tell.reported(report);
-    // only the app moves panels, and the browser sometimes reports a wrong place for them
+    // only the app moves panels (unframed windows such as the launcher), and the browser may report a wrong place
     else if (!isPanel || !desktop) void readPlace().then(tell.placed, () => {});
   });
   await Promise.all([

@@ -53,7 +53,7 @@ export const events = {
   onOpenDiagnostics: tells<[why: { reason?: 'device_revoked' }]>().on('open-diagnostics'),
   onOpenUpdates: tells<[Nothing]>().on('open-updates'),
 
-  /** The owner pressed a shortcut in another page. `from` names the page if it lies over the window's own page. */
+  /** The owner pressed a shortcut in the page `from` over this one or, if `from` is empty, in another window. */
   onShortcut: tells<[press: KeyPress, from: PlacedPageName | '']>().on('window:shortcut'),
 
   /** Whether any page of the window has the keyboard focus. */

@@ -89,7 +89,7 @@ export interface ActionTrail {
 /** What an action has changed on this computer. Only for the owner's activity log, never sent to the platform. */
 export interface LocalFacts extends KeptVersion {
   saved_path?: string;
-  /** `saved_path` with all links followed, at the time of writing. Undo refuses if it leads to another file by now. */
+  /** Where `saved_path` led at the time of writing, with all links followed. Undo refuses if it leads elsewhere now. */
   resolved_path?: string;
   /** Where the file's disk was mounted, if not at the root. Undo refuses while the disk isn't mounted there. */
   disk?: string;

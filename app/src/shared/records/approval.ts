@@ -18,13 +18,13 @@ export interface ApprovalView {
   real_place?: string;
   /** The name of another computer, if a path of the request leads there. */
   server?: string;
-  /** Further content that the owner approves with the request: a new file's text, a task, arguments or sources. */
+  /** Further content that the owner approves: a new file's text, a task, arguments or a video's source files. */
   detail?: string;
   /** The command line that starts an MCP server, if the owner hasn't approved it before. */
   starts?: string;
   /** The changes to an existing file. */
   change?: LineDiff;
-  /** Files that the command names and that changed while the card waited. The command needs a new approval. */
+  /** Set if the owner is asked again: the files named by the command that changed while the earlier card waited. */
   changed?: ChangedFile[];
   protected?: Protection | '';
   /** The choices for "always allow". */
@@ -35,7 +35,7 @@ export interface ApprovalView {
   /** The kind of action to name beside "never allow", if that choice would forbid more than the request's own kind. */
   deny_kind?: string;
   risk?: Finding[];
-  /** Whether the command will be kept from changing the owner's files. The owner may lift this for this one run. */
+  /** Whether the command will be kept from changing the owner's files. The owner may allow it without this limit. */
   protected_run?: boolean;
   /** The notes that belong to the request's kind. `notesOf` returns these and all other notes of the card. */
   note_keys?: ApprovalNote[];

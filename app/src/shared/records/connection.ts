@@ -29,7 +29,8 @@ export interface CatalogConnector {
   token_fallback?: boolean;
   instances: ConnectionInstance[];
 
-  // the fields below are set only for the platform's own connectors
+  // the fields below are set only for the platform's own connectors. `lane` is "composio" for those that the
+  // integration service runs.
   lane?: string;
   composio_slug?: string;
   docs?: string;

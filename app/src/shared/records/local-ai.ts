@@ -16,7 +16,7 @@ export interface LocalAgent {
 
 export interface McpServer {
   name: string;
-  /** The app in whose settings the server was found. */
+  /** The program in whose settings the server was found: this app or another one. */
   source: string;
   /** The file name of the program that starts the server. */
   program: string;

@@ -78,7 +78,7 @@ export interface AppRecord {
   published_date?: string;
   published_version?: string | number;
   published_url?: string;
-  /** The role of the signed-in owner in this app: `owner`, `shared` if somebody else shares it, or another role. */
+  /** The signed-in owner's role in the app of this record: `owner`, `shared` if somebody else shares it, or another. */
   access_role?: string;
   owner_id?: string;
   shared_by_name?: string;

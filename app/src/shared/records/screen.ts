@@ -134,7 +134,7 @@ export interface WebScreenFetchRequest {
   body?: WebScreenFetchBody | null;
   /** The id of the request's business. Routes of agents need one. "" stands for the whole account. */
   business?: string;
-  /** After this time a change counts as unanswered. If missing, the app waits without a limit. */
+  /** After this time a read fails, and a change counts as unanswered. If missing, the app waits without a limit. */
   timeoutMs?: number;
   /** A field that the page doesn't show. It is removed from all records in the answer, to make the answer shorter. */
   omit?: string;

@@ -25,7 +25,7 @@ export interface WorkView {
   missing: boolean;
   files: { path: string; name: string; missing: boolean }[];
   copy: { path: string } | null;
-  /** Folders that the owner has chosen before. A page can set only one of these; for any other the owner is asked. */
+  /** Folders that the owner has chosen before. A page can't set any other folder: the owner chooses it in a dialog. */
   recent: { folder: string; name: string }[];
 }
 

@@ -50,7 +50,7 @@ export interface BrowserOptions {
   letters: Promise<NodeJS.ProcessEnv>;
 }
 
-/** Time limits for the start. On a full disk the browser never answers, and the app must not hang then. */
+/** Time limits for the start, and for closing a browser that failed to start: on a full disk it never answers. */
 const START_WITHIN_MS = 60_000;
 const START_ON_FULL_DISK_WITHIN_MS = 8000;
 const NEVER_USED_CLOSES_WITHIN_MS = 1000;

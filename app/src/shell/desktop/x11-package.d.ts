@@ -1,4 +1,4 @@
-// Types for the parts of the package "x11" that the shell uses.
+// Types for the parts of the package "x11" that the app uses.
 declare module 'x11' {
   type Answer<Value> = (error: Error | null, value: Value) => void;
 
@@ -12,7 +12,7 @@ declare module 'x11' {
     buttons: number;
     /** Only in the event PropertyNotify. */
     atom: number;
-    /** `owner` to `property`: only in the events SelectionRequest and, without `owner`, SelectionNotify. */
+    /** These five fields: only in the events SelectionRequest and SelectionNotify. The latter has no `owner`. */
     owner: number;
     requestor: number;
     selection: number;
