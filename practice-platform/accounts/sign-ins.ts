@@ -1,5 +1,5 @@
-// The sessions of each owner, each with its token. A session ends when the owner signs out on its device, or ends it
-// from another device, alone or with others. Security events are logged here too.
+// The sessions of each owner, each with its token. A session ends when the owner signs out on its device. From another
+// device, the owner can end one session or several at once. Security events are logged here too.
 import { randomUUID } from 'node:crypto';
 import { timeIn, timeNow } from '../server/routes.ts';
 

@@ -1,5 +1,5 @@
-// Results of visitors' calls. The record of a call gives its conversation, the requests in it and, if it has left
-// anything for the owner, a case.
+// Visitors' calls as the routes return them: the conversation, what the call has left for the owner, such as a name or
+// a summary, and a case with the owner's notes about it. A call that has left nothing has no case.
 import { randomUUID } from 'node:crypto';
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { timeAt } from '../server/routes.ts';

@@ -1,4 +1,4 @@
-// Which of an owner's scenarios in the service Make the platform can already run: one example for each verdict.
+// Tells whether the platform can already run an owner's scenarios from the service “Make”. Each verdict has an example.
 import { Refusal, type Routes } from '../server/routes.ts';
 import type { Connections } from './connections.ts';
 

@@ -32,7 +32,7 @@ const rights: Record<string, Right[]> = {
   sender: ['view', 'send'],
   viewer: ['view'],
 };
-/** The delivery states of webhooks, as contracts name them. */
+/** Maps the state of a webhook's delivery to the name that the record of a contract has for it. */
 const hookStates: Record<string, string> = {
   pending: 'pending',
   sending: 'processing',

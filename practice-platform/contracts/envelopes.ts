@@ -155,8 +155,8 @@ export function envelopeRoutes(desk: Desk): Routes {
       allowed(call, 'edit');
       const contract = contractOf(call, 'edit');
       if (contract.status === 'draft' && isRepeated(contract, call)) return { body: shown(contract) };
-      // an editor may overwrite its own last save although it names an older revision: the answer with the new revision
-      // may have been lost
+      // whoever saved last, recognised by the `request_key`, may save again although the call names an older revision:
+      // the answer with the new revision may have been lost
       const isOwn = !!contract.request_key && contract.request_key === call.body.request_key;
       if (!isOwn || contract.status !== 'draft') checkRevision(contract, call);
       checkDraft(specOf(call), pagesOf);

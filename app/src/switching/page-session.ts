@@ -65,7 +65,7 @@ export function makePageSession(
         if (asked === inspector) fail(new Error('source_window_closed'));
       if (attached !== own) return;
       forget();
-      // the app itself has closed the page, so this is no interruption
+      // the window was closed or has a new page: if that interrupts the capture, `source-window.ts` reports it
       if (!source.window || source.view !== own.view) return;
       for (const listener of onDetach.listeners) listener({ tabId: own.tabId }, 'target_closed');
       if (source.mode === 'scan') onInterrupted('debugger_detached');
@@ -199,7 +199,7 @@ export function makePageSession(
   const session = {
     onEvent,
     onDetach,
-    /** The scripts that run before a page's own code, and that are lost when the connection ends. */
+    /** The scripts that run before a page's own code. The browser forgets them when this DevTools session ends. */
     scripts: new Map<string, ScriptRegistration & { identifier: string }>(),
     tabId,
     checkTab,

@@ -1,6 +1,6 @@
-// Decides which requests may leave the captured page, both for the check in the window's page (`barrier.ts`) and for
-// that of the whole browser (`source-window.ts`). Applies the rules of `core/seal-rules.ts`, and adds what only the app
-// knows, such as whether a body could be read.
+// Decides which requests the captured application may send. `barrier.ts` asks this in our own page, which shows the
+// application, and `source-window.ts` for the whole browser, which also sends the requests of workers. Applies the
+// rules of `core/seal-rules.ts`, and adds others, such as for requests whose body couldn't be read.
 import { methodOverride } from '../shared/method-override.ts';
 import type { isStaticResource, requestGuard, RequestDecision, SealRequest } from './core/seal-rules.ts';
 

@@ -24,7 +24,7 @@ export interface CaptureServiceOptions {
   onPaused(why: PauseNotice): void;
   /** Called when a capture has ended by itself while the owner was looking at something else. */
   onReady(application: string): void;
-  /** The main window's theme, for the bar above the captured application, which can't read it itself. */
+  /** The main window's theme. The bar above the captured application shows the same theme, but can't read it itself. */
   theme(): Promise<string>;
   show?: boolean;
   settings?: Partial<CrawlSettings>;

@@ -45,7 +45,7 @@ export function makeSessionRenewal(
       beside.on('refused', () => void (quietSince = Date.now()));
       await inTime(MOST_LOADING_MS, beside.load(address));
       const loadedAt = (quietSince = Date.now());
-      // there is a limit, since some pages repeat refused writes for ever
+      // there is a limit, since some pages repeat refused requests for ever
       while (Date.now() - quietSince < SIGNED_OUT_MS && Date.now() - loadedAt < MOST_LOADING_MS) {
         if (await asksForSignIn(beside).catch(() => false)) return true;
         await pause(LOOK_MS);

@@ -9,7 +9,7 @@ const INSTALLER_PATH =
   /^\/downloads\/desktop\/(\d{1,6}\.\d{1,6}\.\d{1,6})\/(Zevovozo-Setup-\1-win-x64(?:-beta)?\.exe)$/;
 const WRONG_SIZE = 'the installer is not the size the server named';
 
-/** Throws unless an installer may come from this address: of the publisher's `hosts` or the platform. */
+/** Throws unless this is the address of an installer on one of the publisher's `hosts` or on the platform. */
 export function checkUrl(address: string, apiBase: string, hosts: string[]) {
   if (!URL.canParse(address)) throw new Error('no installer address');
   const { href, protocol, host, hostname, pathname, search, hash, username, password } = new URL(address);

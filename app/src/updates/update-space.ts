@@ -8,7 +8,7 @@ import { versionFolder } from '../loader/staged-state.ts';
 /** How many times larger an unpacked copy is than its archive. */
 const UNPACKED_TIMES = 4;
 
-/** Begins like the system's error for a full disk, which the windows recognise. */
+/** Begins like the system's error for a full disk, so that the app's windows recognise it as one. */
 export const NO_SPACE = 'ENOSPC: no room for the update';
 
 /** Throws if there isn't enough space to download and unpack an archive of this size. */

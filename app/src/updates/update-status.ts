@@ -34,7 +34,7 @@ let send: (status: UpdateStatus) => void = () => {};
 let toldAt = -Infinity;
 let heldBack: NodeJS.Timeout | undefined;
 
-/** Sets the first state without sending it to the window. `restore` may read the state file. */
+/** Sets the first state without sending it to the window. `restore` is called once `storedState` can be used. */
 export function openStatus(record: Loader | null, sender: typeof send, restore: () => Partial<UpdateView>) {
   loader = record && record.loader_version >= 1 ? record : null;
   send = sender;

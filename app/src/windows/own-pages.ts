@@ -33,8 +33,8 @@ function openOutside(address: string) {
 }
 
 /**
- * Headers that let the app's own pages load only files of the app itself, besides pictures and media from the web, and
- * the socket for live conversations, whose host depends on the platform.
+ * Headers that limit what the app's own pages may load: files of the app itself, pictures and media from the web, and
+ * the socket for live conversations. The socket may have any host, since that depends on the platform.
  */
 export function ownPageHeaders() {
   // a platform on this computer may send its pictures by http

@@ -1,6 +1,6 @@
-// The text size of the main window and all pages in or beside it. The launcher and the approval window always have the
-// normal size. The code that controls the browser (`shell/`) catches Ctrl with "+", "-", "0" or the wheel and fires
-// "zoom-wish", which calls `stepTextSize`.
+// The text size of the main window, the pages in it, and the windows for platform pages and avatar calls. The launcher
+// and the approval window always have the normal size. The code that controls the browser (`shell/`) catches Ctrl with
+// "+", "-", "0" or the wheel and fires "zoom-wish", which calls `stepTextSize`.
 import { asNumber } from '../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import type { ShellPage, ZoomStep } from '../shell/index.ts';

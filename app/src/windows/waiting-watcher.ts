@@ -39,7 +39,7 @@ interface Watch {
   leftToOpen: Set<string>;
   /** The items that the tray counts: those that wait in `business`. `began`: when the platform was asked for them. */
   counted: Attention & { business: string; approvals: PendingApproval[]; began: number };
-  /** Whether the open business may have approvals that were on no list yet, since its last list was full or missing. */
+  /** Whether the open business may have approvals that no list has shown yet: its last list was full or missing. */
   mayHaveOthers: boolean;
   /**
    * Maps items' ids to the time when the owner settled them. A check that started earlier may still list such an item.

@@ -59,7 +59,7 @@ export function makeTrying(
     look,
     /** Whether the last control wasn't clicked because it is outside the window. */
     wasOutside: () => clicks.wasOutside,
-    /** Clicks a control, and tells the platform which refused writes this caused. Undefined if the click missed. */
+    /** Clicks a control, and tells the platform which refused requests the click caused. Undefined if it missed. */
     async press(
       trigger: Trigger & { swid: number },
       frameId: number | undefined,
@@ -67,7 +67,7 @@ export function makeTrying(
       before: Look,
     ) {
       const { swid, label, kind, in_overlay } = trigger;
-      // first tells the platform of the writes that were refused earlier, since this click didn't cause them
+      // first tells the platform of the requests that were refused earlier, since this click didn't cause them
       await seal.flushRefusedWrites(screenId);
       const { version } = network;
       const refusals = () => crawl.now.stats.writesBlocked ?? 0;

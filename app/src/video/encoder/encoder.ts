@@ -122,7 +122,7 @@ function beginInstallation({ system, ...setup }: EncoderSetup, pinned: PinnedBui
           given.abort();
           installation = undefined; // whoever asks from now on needs one that isn't cancelled
         }
-        // a caller that cancels waits until the installation's files are deleted
+        // the last caller to cancel waits until the installation's files are deleted
         if (signal.aborted && waiting === 0) await done.catch(() => {});
       }
     },

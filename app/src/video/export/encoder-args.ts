@@ -17,7 +17,7 @@ const SAMPLE_RATE = 48_000;
 /** Joins filters, leaving out empty ones. */
 export const chain = (...filters: (string | false)[]) => filters.filter(Boolean).join(',');
 
-/** The label for the colours that players expect, without which a later filter would convert them again. */
+/** Labels the colours as those that players expect. Without this label, a later filter would convert them again. */
 const said = 'setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709';
 const videoColours = (from = '') => `scale=out_color_matrix=bt709:out_range=tv${from},${said}`;
 export const toVideoColours = videoColours();
@@ -68,7 +68,7 @@ export function soundOfFrames(first: number, count: number, fps: number): string
 
 export const stereo = `aresample=${SAMPLE_RATE},aformat=channel_layouts=stereo`;
 
-/** Longer filter graphs are passed in a file. Most systems accept an argument of this length, with room for others. */
+/** Longer filter graphs are passed in a file. Most systems accept one of this length beside the other arguments. */
 const LONGEST_ARGUMENT = 16_000;
 
 /** Passes a long filter graph in a file. Newer encoders have another option for that. */

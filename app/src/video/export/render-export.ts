@@ -171,7 +171,7 @@ async function captionWords(context: ExportContext, base: string): Promise<Capti
   return offsetWords(shared.voiceWords, voiceover.start);
 }
 
-/** Writes the page with the captions and overlays. Undefined without either. */
+/** Writes the page with the captions and overlays. Undefined if there are none. */
 async function writeLayer(context: ExportContext, words: CaptionWord[], total: number) {
   const { plan, dir, frame } = context;
   const overlays = plan.overlays.flatMap((overlay) =>

@@ -79,7 +79,7 @@ export async function imageClip(
 ) {
   const { frame, dir, plan, ff, signal } = context;
   const ending = await pictureEnding(file);
-  // a fixed name, because the encoder would read some names as patterns
+  // copied to a simple name, because the encoder would read some names as patterns for several files
   const picture = join(dir, `image-${context.seq++}${ending}`);
   await copyFile(file, picture);
   const moves = ending === '.gif';

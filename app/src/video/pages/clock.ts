@@ -31,7 +31,7 @@ function installClock() {
   let now = 0;
   let lastId = 0;
   let callbacks = new Map<number, FrameRequestCallback>();
-  /** Elements that didn't load in time. Later frames don't wait for these elements. */
+  /** Elements that didn't load in time. Pictures that are drawn later don't wait for these elements. */
   const givenUp = new WeakSet<Element>();
   const moved = new WeakSet<Element>();
 
@@ -154,7 +154,7 @@ function installClock() {
       try {
         await (frame.contentWindow as unknown as ClockedWindow | null)?.__qvReady?.();
       } catch {
-        // the app can't wait for a frame from another origin
+        // ignored, since this page can't call the clock of an <iframe> from another origin
       }
     }
     return true;

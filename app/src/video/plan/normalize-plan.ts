@@ -137,7 +137,7 @@ function readScene(raw: Fields, where: string): VideoScene {
   };
 }
 
-/** Reads the colour grade of a scene or overlay. If it is missing, the plan's grade is used; null means no grade. */
+/** Reads the colour grade of a scene or overlay. If it is missing, the plan's is used; null means "natural". */
 const ownGrade = (raw: Fields) => ('grade' in raw ? { grade: raw.grade } : {});
 
 const readSilenceRemoval = (raw: Fields): SilenceRemoval => ({
