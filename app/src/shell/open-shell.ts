@@ -55,7 +55,7 @@ interface ShellOptions {
   textMenuWords?(): Promise<TextMenuWords>;
 }
 
-/** Creates the shell. `secrets` resolves before `browser`. `stop` ends the browser, but not this process. */
+/** Creates the shell. Of the returned promises, `secrets` resolves first. `stop` ends the browser, not this process. */
 export function openShell(options: ShellOptions) {
   const { buildFolder, name, title, browserProgram, headless } = options;
   const letters = lettersOfNames(systemLocale()); // asked first, since the browser's start waits for it

@@ -7,7 +7,7 @@ import type { ShellPage } from './types.ts';
 export function makePageBridge(exchange: Exchange, origin: string) {
   let view: Session | undefined;
   let documentId: number | undefined; // the script context of the present document
-  let held: ToPage[] | undefined = []; // events for a page that is still loading
+  let held: ToPage[] | undefined = []; // messages for a page that is still loading
 
   function deliver(message: ToPage) {
     if (!view || documentId === undefined) return;
@@ -28,7 +28,7 @@ export function makePageBridge(exchange: Exchange, origin: string) {
     },
     connect(page: ShellPage, session: Session, mainFrame: string) {
       view = session;
-      // holds events back only once a new document has come: if a navigation is refused, the old document gets them
+      // holds messages back only once a new document has come: if a navigation is refused, the old document gets them
       session.on('Page.frameNavigated', ({ frame }) => frame.parentId || (held ??= []));
       session.on('Page.loadEventFired', () => {
         const messages = held ?? [];

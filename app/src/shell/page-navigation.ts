@@ -172,7 +172,7 @@ function keptModest({
   responseStatusCode: responseCode,
   responseHeaders = [],
 }: Protocol.Fetch.RequestPausedEvent): Protocol.Fetch.ContinueResponseRequest {
-  // replaces the site's own policy, which could only allow things that are denied anyway
+  // replaces the site's own policy, which might allow full screen or passkeys
   const policy = 'Permissions-Policy';
   const others = responseHeaders.filter(({ name }) => name.toLowerCase() !== policy.toLowerCase());
   return { requestId, responseCode, responseHeaders: [...others, { name: policy, value: NOT_BESIDE_OWNER }] };

@@ -187,8 +187,8 @@ export function openPage(
   }
 
   /**
-   * Prepares the page or a frame. Frames of other sites have their own processes, and so need their own sessions. The
-   * events of a page come only after `emptyPage` has loaded, or they would be taken for those of the first real page.
+   * Prepares the page or a frame. Frames of other sites have their own processes, and so need their own sessions. Page
+   * events are switched on only when `emptyPage` has loaded: its own would be taken for those of the first real page.
    */
   async function prepareFrames(frame: Session, frames: Set<string>, emptyPage?: Promise<unknown>) {
     frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));

@@ -4,7 +4,7 @@ import type { Connection } from './browser/pipe.ts';
 import { unheard } from './browser/pipe.ts';
 import type { Seal, Stop } from './types.ts';
 
-/** How long scripts of a closed page may still run: its workers and frames, and the page itself if it is busy. */
+/** How long a closed page's requests are still filtered: its workers and frames, or a busy page itself, may run on. */
 const MOST_OUTLIVING_MS = 10_000;
 
 export type RequestFilter = ReturnType<typeof makeRequestFilter>;

@@ -9,7 +9,7 @@ export interface OpenScreens extends Screens {
   readDisplays(): Promise<void>;
 }
 
-/** `system` is null for a headless browser, which would report a fake display. */
+/** `system` is null if the browser is headless. Then no displays are listed: the browser would report a fake one. */
 export function openScreens(
   { browser }: Connection,
   system: SystemScreens | null,

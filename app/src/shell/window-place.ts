@@ -32,7 +32,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
 
     /**
      * The place and state in which the window is created. The browser shows each new window at once, maximised if the
-     * last one was. A window that shouldn't appear like that is created minimised, if the desktop can then hide it.
+     * last one was. So a window that shouldn't appear maximised is created minimised, if the desktop can then hide it.
      */
     toBeMade(displays: ScreenDisplay[], canHide: boolean) {
       if (!isPlaced) place.centre(displays);
@@ -61,7 +61,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
       bounds = { ...bounds, ...next };
       isPlaced ||= next.x !== undefined;
     },
-    /** Remembers the new place or state that the browser has reported. */
+    /** Remembers the place and state that the browser has reported. Ignores minimised and full-screen windows. */
     note({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: BrowserPlace) {
       if (windowState === 'maximized' || windowState === 'normal') state = windowState;
       if (windowState === 'normal') bounds = { x: left, y: top, width, height };
@@ -73,7 +73,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
       place.restore();
       return was;
     },
-    /** The window states to set after `show`. The desktop restores some itself if it has shown the window. */
+    /** The states that the app must set after `show`. If the desktop has shown the window, it restores some of them. */
     toFollowShowing(was: { minimised: boolean }, byDesktop: boolean): WindowState[] {
       const isLeftToUs = isUnseen || !byDesktop;
       isUnseen = false;

@@ -1,5 +1,5 @@
-// Puts together the parts of one capture: the application's window, the bar above the application, and the crawler,
-// which gets access to the window, the platform and the disk.
+// Puts together the parts of one capture: the captured application's window, the bar above that application, and the
+// crawler, which gets access to the window, the platform and the disk.
 import { serveFiles } from '../foundation/serve-files.ts';
 import { apiBase } from '../platform/address.ts';
 import type { BarAction, CaptureStatus } from '../shared/records/capture.ts';

@@ -10,7 +10,7 @@ export interface CaptureFacts {
   crawl: CrawlStatus | undefined;
   /** The address at which the owner is signing in before they press Start. Empty at other times. */
   pendingUrl: string;
-  /** Whether the application's window is open. */
+  /** Whether the captured application's window is open. */
   isOpen: boolean;
   isOutOfSight?: boolean;
   /** Why this application can't be captured. Empty if it can. */

@@ -138,7 +138,10 @@ export interface CrawlRecord {
   scriptBytes?: number;
   /** The kinds of forms that were filled. Each kind is filled only once. */
   filledForms?: Record<string, { at: number; screen: string }>;
-  /** Maps the address of each page that has failed once to the reason. After a second failure the page is skipped. */
+  /**
+   * Maps the address of each page that has failed to the reason. After a second failure the page is skipped, and its
+   * kind gets an entry too: other pages of this kind are skipped as soon as they fail for the same reason.
+   */
   failures?: Record<string, string>;
   /**
    * Maps each kind of page (`kindOfPage`) to how many such pages have failed. The entry is removed when one loads.
@@ -167,8 +170,8 @@ export interface CrawlRecord {
   /** The kinds of pages that ask for a password although the owner is signed in. */
   passwordPages?: Record<string, true>;
   /**
-   * Maps each kind of page to up to three pages that link to it, each with a hash of its titles and one of its columns
-   * and fields.
+   * Maps each kind of page to up to three pages that link to it. Each of these is stored as two hashes: the first of
+   * its titles, the second of its kind, columns and fields.
    */
   ledFrom?: Record<string, string[][]>;
   /**
@@ -243,7 +246,7 @@ export function openCrawl({ storage }: CaptureHost) {
       record.last_error = crawl.lastError;
       await storage.local.set({ [KEY]: record });
     },
-    /** Saves the record, but never fails: the owner must be able to end the capture. The crawl uses `save`. */
+    /** Like `save`, but never throws, so that the owner can end the capture even if the record can't be stored. */
     keep: () => crawl.save().catch(() => {}),
     async clear() {
       crawl.record = undefined;

@@ -12,7 +12,7 @@ const SHORTEST = 12;
 /** Of a longer record or list, only its parts are found: searching it as a whole would take seconds. */
 const LONGEST = 500_000;
 
-/** A text in quotes, which may have several lines, a comment, or a regular expression, which may contain quotes. */
+/** A comment, a text in quotes or a regular expression. A quote in a comment or expression doesn't begin a text. */
 export const TEXT_OR_COMMENT = new RegExp(
   String.raw`//[^\n]*|/\*[^]*?\*/|"(?:[^"\\\n]|\\[^])*"|'(?:[^'\\\n]|\\[^])*'|\x60(?:[^\x60\\]|\\[^])*\x60` +
     String.raw`|(?<=[(,=:[!&|?{};]\s?)/(?:[^/[\\\n]|\\.|\[(?:[^\]\\\n]|\\.)*\])+/`,

@@ -51,7 +51,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
       const { proven = [], passwordPages = {}, failedKinds, redirects = {} } = crawl.now;
       const { normalized, template } = normalizeUrl(url);
       delete failedKinds?.[kindOfPage(url)];
-      // if a link redirects to another page, notes that page: the link itself may filter lists each time it is opened
+      // notes the page to which a link has redirected: opening the link again might turn on a filter for all lists
       const reached = redirects[normalized] ?? url;
       if (!passwordPages[template]) crawl.now.proven = [reached, ...proven.slice(-1)];
     },

@@ -22,7 +22,7 @@ export function makeGridReading(crawl: Crawl, calls: PageCalls, settling: Settli
     const { meta_index: metaIndex } = walk.grid;
     const found = await exec(page.swGridRead, [{ metaIndex }], pass.frameId).catch(() => null);
     if (!found?.found) return null;
-    // finds the passwords and keys that the page shows, to hide them in the rows: at the upload it may show others
+    // finds the secrets that the page shows now, to hide them in these rows: before the upload, the page may change
     await calls.coverSecrets();
     return withoutWords(found, calls.words);
   }

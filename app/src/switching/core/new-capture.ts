@@ -1,5 +1,5 @@
-// Creates the platform's record of a capture. If the answer to an earlier attempt was lost, uses the record that this
-// attempt may have created, so that it doesn't stay empty.
+// Creates the platform's record of a capture. If an earlier attempt got no answer, but has created a record all the
+// same, uses that record, which would otherwise stay empty.
 import { messageOf } from '../../shared/error-mark.ts';
 import { NO_ANSWER, type CaptureClient } from './client.ts';
 import type { CaptureHost, Fields } from './host.ts';

@@ -114,7 +114,7 @@ const SPACED = {
   },
 } satisfies Rows;
 
-/** Languages that are written without spaces, so that other words may begin right before and after these words. */
+/** Languages that are written without spaces, so that other words may stand directly before and after these words. */
 const JOINED = {
   ja: {
     secret: 'パスワード(?!ポリシー)|パスフレーズ|パスコード|暗証番号|秘密鍵|シークレット|トークン',

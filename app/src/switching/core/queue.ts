@@ -140,9 +140,9 @@ export function makeQueue(crawl: Crawl, report: Report) {
   /**
    * Returns the parameters by which an address shows another view of its page, so that the results of each can be
    * counted. If the address has only one parameter, it is that one, such as the number of a list's page. Of several, it
-   * is those with new values: `do=admin&page=users` is another page than `do=admin&page=rights`, while a list's orders
-   * and filters soon only combine known values. Views of different records are counted together, because each link to a
-   * record may also contain the order of its list.
+   * is those with new values: `do=admin&page=users` is another page than `do=admin&page=rights`, while the ways to sort
+   * and filter a list soon only combine known values. Views of different records are counted together, because each
+   * link to a record may also say how its list is sorted.
    */
   function parametersOf(address: string): string[] {
     const [kind, pairs] = [kindOf(address), pairsOf(address)];

@@ -8,7 +8,7 @@ import { issuesOf, type Issue } from './screen-evidence.ts';
 import type { Settling } from './settling.ts';
 
 export function makeScreenFiles(crawl: Crawl, { exec, execAllFrames }: PageCalls, { fetchText }: Settling) {
-  /** Makes the files that describe a page and its frames. These share the limits on nodes and text equally. */
+  /** Makes the files that describe a page and its frames. Each document gets an equal part of the limits. */
   async function gatherFiles(record: PageRecord, others: FrameResult<PageRecord>[], isPage: boolean) {
     const { settings } = crawl.now;
     const files: ScreenFiles = {};

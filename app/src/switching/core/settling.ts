@@ -48,7 +48,7 @@ export function makeSettling(
   readout: Readout,
 ) {
   const { exec, execAllFrames } = calls;
-  /** The state in which the page settled last. */
+  /** The state of the page when `settle` last stopped waiting for it. */
   let rest = {
     ...{ signature: '', size: 0, version: '', possibleChanges: -1, frameId: undefined as number | undefined },
     /** When the page last changed or loaded something, in milliseconds since 1970. */
@@ -140,7 +140,7 @@ export function makeSettling(
   /**
    * Waits until the page has no new requests, texts or controls. False if it never settles and is captured as it is.
    * `wasRefused` is passed after a click, and tells whether a request was refused since then. It is used for all later
-   * calls too, until the next page is opened.
+   * calls too, until one passes another function.
    */
   async function settle(
     frameId?: number,
@@ -266,7 +266,7 @@ export function makeSettling(
     },
     navigate,
     settle,
-    /** The number of characters of markup that the page had when it settled last. */
+    /** The number of characters of markup that the page had when `settle` last stopped waiting for it. */
     size: () => rest.size,
     /** Whether the page was captured although it hadn't settled, and nothing was done to it since. */
     isMoving: () => rest.isMoving && rest.possibleChanges === calls.possibleChanges,

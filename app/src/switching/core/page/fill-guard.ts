@@ -32,7 +32,10 @@ function pairsOf(form: HTMLFormElement): SuppressedSubmit['pairs'] {
   }
 }
 
-/** Stops the browser from sending submitted forms itself. The page's own handlers still run, with checked requests. */
+/**
+ * Stops the browser from sending submitted forms itself. The page's own handlers still run, but the requests that they
+ * send are checked.
+ */
 export function swArmSubmitGuard(): true {
   const guard = (world.__qve2SwSubmitGuard ??= { suppressed: [], listening: false, armed: false });
   guard.armed = true;
@@ -66,7 +69,7 @@ export function swDrainSubmitGuard() {
   return { suppressed: suppressed.splice(0), armed, listening };
 }
 
-/** Tries to send a request that must be refused, as the page would. Returns whether it was refused. */
+/** Sends a request in the same way as the page's own scripts, to test that it is refused. Returns whether it failed. */
 export async function swFillCanary(path: string) {
   try {
     await fetch(path, { method: 'GET', cache: 'no-store' });

@@ -237,7 +237,7 @@ export function swGridProbe({ safety = {}, subAttr = '', stampAttr = '' }: GridP
 
   function candidatesOf(pager: Element): PagerCandidate[] {
     const turners = turnersIn(pager);
-    /** The pagers of other lists inside this one. It may be an element around both lists. */
+    /** Other lists' pagers that are inside this pager, which may be an element around several lists. */
     const inner = pagers.flatMap(({ pager: one }) =>
       one && one !== pager && deepContains(pager, one) ? one : [],
     );

@@ -13,7 +13,7 @@ const STYLES = (
   'maskPosition maskRepeat maskMode maskComposite'
 ).split(' ') as (keyof CSSStyleDeclaration)[];
 
-/** The usual values of styles, which aren't recorded. */
+/** The usual values of styles. A style that has its usual value isn't recorded. */
 const USUAL: Record<string, string> = {
   display: 'block',
   position: 'static',

@@ -175,7 +175,7 @@ const ENTRIES =
   'textarea, select, input:is(:not([type]), [type=text], [type=search], [type=password], [type=email], [type=url])';
 const MOST_IN_ROW = 12;
 
-/** Whether another field of its row names the field's value, as in a list of variables: "SMTP_PASS" beside "5ecre7". */
+/** Whether another field of the row says that this one has a secret, as "SMTP_PASS" beside "5ecre7" does. */
 function isNamedBeside(field: HTMLElement): boolean {
   for (let at = field.parentElement; at && at.childElementCount <= MOST_IN_ROW; at = at.parentElement) {
     const row = [...at.querySelectorAll<HTMLInputElement>(ENTRIES)];
