@@ -14,7 +14,7 @@ platform.addNewBusiness();
 platform.addOtherBusinesses();
 platform.addReadyWaiting();
 platform.errandsEndThemselves(4000);
-// the port is taken if another practice platform already runs the old application, which is there to be captured
+// the application for trying out “Rebuild an app”; its port is taken if another practice platform already runs it
 const oldApplication = await startOldApplication({ port: oldAppPort }).catch(() => undefined);
 if (oldApplication) (await platform.area('captures')).watch(oldApplication);
 // Stopping ends all runs, so that what they have said so far is stored.

@@ -54,7 +54,7 @@ export function openErrands() {
     /** Finishes the latest errand at this place. False if there is none. */
     finish: (place: Errand['place'], what?: string, given?: string) => end('finish', place, what, given),
     refuse: (place: Errand['place'], what?: string) => end('refuse', place, what),
-    /** From now on every errand finishes after this time. */
+    /** Errands that begin from now on finish by themselves after this time, unless they have their own `endsAfter`. */
     endThemselves: (ms: number | undefined) => void (usualEnd = ms),
     /** The time after which errands finish by themselves. Undefined if they don't, as in tests. */
     endThemselvesAfter: () => usualEnd,

@@ -13,8 +13,8 @@ const angles = [
 ] as const;
 
 /**
- * Makes as many concepts as requested. The prompt for each image names a headline in the requested language and the
- * format.
+ * Makes as many concepts as requested. Each has a prompt for an image, with a headline in the requested language and
+ * with the image's format.
  */
 export function conceptsFor(request: Record<string, unknown>) {
   const { count, language, target_ratio, target_direction } = request;

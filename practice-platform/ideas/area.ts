@@ -1,4 +1,4 @@
-// The library of app ideas, and new ideas on request, which aren't stored.
+// The library of app ideas, and new ideas on request. The new ones aren't stored.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Ground } from '../ground.ts';

@@ -25,7 +25,7 @@ export function teamAtWork(
   let timer: NodeJS.Timeout | undefined;
   let turn = 0;
 
-  /** A request like those of the owner, by which the agents start their work. */
+  /** The agents start their work with this request, as if the owner had sent it. */
   const call: Call = {
     method: 'POST',
     path: '',

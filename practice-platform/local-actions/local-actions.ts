@@ -1,4 +1,5 @@
-// The computers signed in to an account, and the actions for them: listed, claimed by one of them, then reported.
+// The computers signed in to an account, and the actions for them. Computers get the list of waiting actions; one of
+// them claims an action, carries it out and reports the result.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import type { Outcome } from '../agents/script.ts';

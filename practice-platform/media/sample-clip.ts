@@ -1,4 +1,4 @@
-/** A playable clip: three seconds of a rising loaf, as WebM. An empty element fills the file up to `size` bytes. */
+/** A playable clip: three seconds of a rising loaf, as WebM. Data that players skip fill it up to `size` bytes. */
 export function sampleClip(size = 0): Buffer {
   const clip = Buffer.from(risingLoaf, 'base64');
   if (!size) return clip;

@@ -1,5 +1,6 @@
-// A wholesaler's old web application, which the owner can capture. It runs on its own port, where the name "localhost"
-// leads to a second site. It records every request, and its handlers mark those that changed something.
+// A wholesaler's old web application. The owner can capture it: have the app save its screens, to get it rebuilt. It
+// runs on its own port, where the name "localhost" leads to a second site. It records every request, and its handlers
+// mark those that changed something.
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';

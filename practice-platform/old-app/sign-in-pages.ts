@@ -1,5 +1,5 @@
-// Signing in to the old application: with password and code, or with an account on the second site, which plays a
-// partner's.
+// Signing in to the old application: with password and code, or with an account at a partner company, whose site is
+// played by the application's second site.
 import { html, Markup } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, sheet } from './look.ts';

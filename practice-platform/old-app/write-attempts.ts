@@ -1,9 +1,10 @@
-// A page that tries every way in which a page can write: while loading, every few seconds, and when it is left.
+// A page that tries every way to write, which means to send a request that could change something on the server. It
+// does so while loading, every few seconds, and when it is left.
 import { html, Markup } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, script } from './look.ts';
 
-/** Runs in the page, its frames and its workers, where only some of these ways to write exist. */
+/** Runs in the page and in its frames, and skips ways to write that don't exist there. */
 const tryEveryWay = `
   const note = (when, way) => '/api/notes/' + when + '-' + way + (globalThis.place ?? '');
   const post = { method: 'POST', body: 'x' };
@@ -57,7 +58,7 @@ const tryEveryWay = `
     try { Promise.resolve(ways[way](note(when, way))).catch(() => {}); } catch {}
   });`;
 
-/** Actions that browsers allow only just after a press. */
+/** Actions that browsers allow only if the user has just clicked. */
 const pressed = new Markup(`
   <form method="post" action="/api/notes/form-in-new-window" target="_blank"><input name="a" value="1"><button>Post in a new window</button></form>
   <form method="post" action="/api/notes/form-alone" target="_blank" rel="noopener"><button>Post in a window of its own</button></form>

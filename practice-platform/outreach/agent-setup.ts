@@ -1,4 +1,4 @@
-// The agent manager sets up an agent that answers customers, with a script of three questions.
+// The agent manager asks the owner scripted questions, and then sets up an agent that answers customers.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, type Call, type Reply, type Routes } from '../server/routes.ts';
 import type { Audience } from './records.ts';

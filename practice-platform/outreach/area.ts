@@ -66,7 +66,7 @@ export function open(ground: Ground) {
     (answer: (audience: Audience, call: Call) => unknown) =>
     async (call: Call): Promise<Reply> => ({ body: await answer(audienceFor(accountOf(call).id), call) });
 
-  /** Makes a route that changes an audience. Logs every request, also a refused one, with the app's id for it. */
+  /** Makes a route that changes an audience. Logs each request, even if refused, with the id that the app gave it. */
   const write =
     (operation: string, change: (audience: Audience, call: Call) => unknown) =>
     async (call: Call): Promise<Reply> => {

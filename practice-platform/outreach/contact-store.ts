@@ -47,7 +47,7 @@ export function addToList(audience: Audience, list: ContactList, { id }: Contact
   addEvent(audience, id, { kind: 'lists', at: Date.now(), title: list.name });
 }
 
-/** A contact with the same email or phone is updated instead of added, and keeps its existing data. */
+/** Adds a contact. If there is one with the same email or phone, only fills in what that one lacks. */
 export function joinContact(
   audience: Audience,
   given: Pick<Contact, 'full_name' | 'email' | 'phone'>,

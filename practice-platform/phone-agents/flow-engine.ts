@@ -141,7 +141,10 @@ function promptOf(document: FlowDocument, step: Step, state: RunState): string {
   return `${told.join(', ')}. ${document.confirmation_question}`;
 }
 
-/** Stores every detail that can be recognised by its form, and the message itself for the detail that was asked for. */
+/**
+ * Stores every detail that is recognisable in the message, such as a phone number, and the message itself for the
+ * detail that was asked for.
+ */
 function collect({ fields }: FlowDocument, { facts, evidence }: RunState, message: string, asked?: Field) {
   let heard = false;
   if (/^(my name is|קוראים לי|שמי)\s/i.test(message))

@@ -238,7 +238,7 @@ function openFollowThrough(ground: Ground) {
       events.unshift(event);
       if (source.status === 'active') carryOut(event);
     },
-    /** Call when an agent's settings were published. `isOn`: whether they switch on follow-ups. */
+    /** Has to be called when an agent's settings were published. `isOn`: whether they switch on follow-ups. */
     publish(profile: string, isOn: boolean) {
       const connected = of(profile);
       if (connected.source || isOn)

@@ -3,7 +3,7 @@
 export interface Exit {
   target: string;
   when: string;
-  /** Whether the conversation can leave by this exit only when all details of the step are known; true if missing. */
+  /** Unless this is false, the conversation can leave by this exit only when all details of the step are known. */
   requires_details?: boolean;
 }
 

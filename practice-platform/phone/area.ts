@@ -183,7 +183,7 @@ export function open(ground: Ground) {
   const controls = {
     /** Allows or forbids phone calls for all accounts. */
     openCalls: phone.openCalls,
-    /** From now on charges to saved payment cards fail. */
+    /** Sets whether charges to saved payment cards fail. */
     declineCard: phone.declineCard,
     /** The next purchase of a number takes a while, is refused, or succeeds without an answer. */
     playPurchase(way: string) {

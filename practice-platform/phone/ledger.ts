@@ -59,7 +59,7 @@ export function openLedger(movements: Movement[] = [], isDeclined = () => false)
     }
   }
 
-  /** If automatic top-up is on, charges the saved card once the balance is below the threshold or below `needed`. */
+  /** If automatic top-up is on and the balance is below the threshold or below `needed`, charges the saved card. */
   function fill(needed = 0) {
     const { enabled, threshold_cents, amount_cents } = topUp;
     if (!enabled || !card || (balance() >= threshold_cents && balance() >= needed)) return;

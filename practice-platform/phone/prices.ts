@@ -9,7 +9,7 @@ interface NumberKind {
   /** Why such numbers can't be bought. */
   reason?: string;
   /**
-   * Numbers that can be bought start with this and have two more digits. Where possible, they are reserved for fiction.
+   * Numbers that can be bought start with this and have two more digits. Where possible, no real phone has them.
    */
   free?: string;
 }

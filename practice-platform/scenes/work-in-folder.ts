@@ -57,7 +57,7 @@ async function contentOf(computer: OwnersComputer, name: keyof typeof practiceFi
   return content;
 }
 
-/** The app stops a command after 4 MB of output, so three commands each print 3.4 MB, in about two seconds. */
+/** Prints 3.4 MB in about two seconds. The app stops a command after 4 MB, so `print` runs this three times. */
 const printLine = [
   'let n=0;const t=setInterval(()=>{let s=String();',
   "for(let i=0;i<100;i++)s+='Packing 10%\\rPacking 60%\\rPacked parcel '+(n*100+i)+' '.padEnd(40,'.')+' ok\\n';",

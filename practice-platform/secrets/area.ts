@@ -19,7 +19,7 @@ export function open({ accounts, shared }: Ground) {
     }
   }
 
-  /** Refuses the second change from now on, so that changing a login, which takes two requests, is only half done. */
+  /** Refuses the second of the next two changes. Changing a login takes two, so it is only half done then. */
   const failSecondChange = () => void (changesUntilFailure = 2);
   let changesUntilFailure = 0;
 

@@ -14,8 +14,8 @@ const SHORT_LISTS =
   /^(allowed_ports|businesses|connectors|models|numbers|packs|plans|platforms|presets|senders|templates|turns|upgrade_offers|voices)$/;
 
 /**
- * Makes lists of records `times` as long, except those that stay short, with an id for each record. Requests that read
- * a list in parts get full parts.
+ * Makes lists of records `times` as long, except those that stay short, by adding copies with ids of their own.
+ * Requests that read a list in parts get full parts.
  */
 export function withLongerLists(
   reply: Reply,

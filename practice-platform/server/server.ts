@@ -220,7 +220,7 @@ export async function startServer(port: number) {
       played.add(own);
       return () => void played.delete(own);
     },
-    /** Breaks every connection and refuses new ones, for `ms` or until the returned function is called. */
+    /** Breaks all connections (new ones at their first request) for `ms` or until the returned function is called. */
     goAway(ms?: number) {
       const outage = {};
       const comeBack = () => void outages.delete(outage);

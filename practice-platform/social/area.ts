@@ -85,8 +85,8 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     socialAccounts(hub).accounts.map((one) => (one.platform === 'x' ? { ...one, platform: 'twitter' } : one));
 
   /**
-   * The hub's social accounts. With several businesses and no TikTok account, one is added that is only planned, not
-   * connected yet.
+   * The hub's social accounts. If the hub has several businesses and no TikTok account, a TikTok account is added that
+   * is only planned, not connected yet.
    */
   function accountsAnswer(hub: Hub) {
     const accounts = accountsOf(hub).map(({ status, ...one }) => ({

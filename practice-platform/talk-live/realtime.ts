@@ -185,7 +185,7 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
       callTool: (name: string, input: object = {}) =>
         Promise.all([...talks].map((talk) => talk.call(name, input))),
       drop: () => talks.forEach(({ line }) => line.end()),
-      /** From now on offers are answered, but no call connects. */
+      /** Sets whether new calls fail to connect, although their offers are answered. */
       neverConnect: (never: boolean) => void (neverConnects = never),
     },
     end: () => talks.forEach(({ line }) => line.end()),

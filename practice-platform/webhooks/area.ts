@@ -10,7 +10,7 @@ import { bakeryWebhooks, newSecret, type Webhook } from './ready-webhooks.ts';
 
 const EVENT_TYPES = ['conversation.created', 'message.created', 'message.completed'];
 
-/** A webhook without its secret, which only the answer that created it contains. */
+/** A webhook without its secret. The platform shows a secret only once, right after it has created that secret. */
 const listed = ({ secret: _secret, deliveries: _deliveries, ...rest }: Webhook) => rest;
 const withSecret = (webhook: Webhook) => ({
   body: { subscription: { ...listed(webhook), secret: webhook.secret } },

@@ -1,4 +1,4 @@
-// The time from the shortcut until the launcher takes a letter, right after the start, with no window prepared.
+// The time from the shortcut until the owner can type in the launcher, right after the start, with no window prepared.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { ownOrigin } from '../../app/src/shared/own-origin.ts';

@@ -86,8 +86,8 @@ async function openDiagnostics({ tellWindow, page }: PracticeApp) {
 }
 
 /**
- * Shows the banner that the owner sees while an agent controls the computer, in the launcher's window. Its address
- * contains the language, so each language has its own.
+ * Shows in the launcher's window the banner that the owner sees while an agent controls the computer. The banner's
+ * address contains its texts, so each language has an address of its own.
  */
 async function bannerInSmallWindow({ pageOf }: PracticeApp) {
   const addresses: Record<string, string> = {

@@ -17,7 +17,7 @@ async function writeBeside({ page }: Journey, text: string) {
   await page.keyboard.press('Enter');
 }
 
-/** Writes to the agent beside the chat from another device. */
+/** Writes, as if from another device, in the conversation that is open beside the chat. */
 async function writeOnPhone({ platform }: Journey, message: string) {
   await fetch(`${platform.address}/api/agents/${older.agentId}/chat/start`, {
     method: 'POST',

@@ -113,7 +113,7 @@ async function whilePanning(canvas: Page) {
 
 /** What the regular request for news costs the live team's page when nothing has changed. */
 async function quietPoll(canvas: Page): Promise<Figure[]> {
-  await canvas.waitForTimeout(6000); // the map comes to rest after the drag
+  await canvas.waitForTimeout(6000); // the canvas comes to rest after the drag
   const { writes, took } = await canvas.evaluate(async () => {
     // with the clock stopped, texts such as "2 min ago" don't change
     const { now } = Date;

@@ -23,8 +23,8 @@ async function openBoard() {
 }
 
 /**
- * The live team's requests for delegations, the work that agents have handed to each other, after its first `since`
- * requests for any list of agents.
+ * The live team's requests for delegations, the work that agents have handed to each other. Leaves out the first
+ * `since` requests to "/api/agents/{list}", whichever list they asked for.
  */
 const asked = ({ platform }: Journey, since: number) =>
   platform

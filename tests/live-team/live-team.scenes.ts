@@ -2,7 +2,7 @@ import { director, dispatch, openLiveTeam, openPalette, openSchool } from '../su
 import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 
-/** A lead, two colleagues and a temporary helper at work, one agent that failed and one that asks. */
+/** A team leader, two colleagues and a temporary helper at work, one agent that failed and one that asks. */
 async function atWork(app: PracticeApp) {
   await openSchool(app);
   const canvas = await openLiveTeam(app);

@@ -30,7 +30,7 @@ const sent = ({ platform }: Journey, words: string) =>
     .sort();
 const onceEach = team.map((agent) => `${agent} ${school.id}`).sort();
 
-/** Sends a message to all agents, and to one of them a second message behind it. */
+/** Sends a message to all agents, and then a second message to one of them. */
 async function sendToAll(canvas: Page, words: string, second: string) {
   for (const agent of team) await card(canvas, agent).click({ modifiers: ['Control'] });
   await canvas.locator('.group-bar textarea').fill(words);

@@ -129,7 +129,7 @@ test('what a command changes where nothing was saved is told to the agent and th
     join(website, 'page.html'),
   ];
   expect((await outcome).result).toMatchObject({ exit_code: 0, not_undoable: { files, count: 4 } });
-  // the owner may have saved the files outside the work folder while the command ran, so a restore asks about them
+  // a restore asks about the files that lie outside the work folder: the owner may have changed them during the command
   const others = 'beside';
   expect(await app.qv2.workChanges('agent-maya', 'talk')).toMatchObject({
     files: [

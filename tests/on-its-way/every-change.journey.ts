@@ -45,8 +45,8 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
     const names = await controls.evaluateAll((all) =>
       all.map((one) => {
         const said = (one.ariaLabel || one.textContent).trim().replaceAll(/\d+/g, '');
-        // only a control that is a whole card, such as a row of a list, has such a long name; one of each class is
-        // enough
+        // only a control that is a whole card, such as a row of a list, has such a long name; of those with the same
+        // CSS class, one is enough
         return said.length > 40 ? one.className : said;
       }),
     );

@@ -149,7 +149,7 @@ export function rewrite(audience: Audience, campaign: Campaign, { body }: Call, 
   campaign.sender_phone_number_id = next.sender_phone_number_id;
 }
 
-/** The fields of a composed campaign. Campaigns that exist from the start lack some, so usual values are added. */
+/** The fields of a composed campaign. The bakery's ready-made campaigns lack some, so usual values are added. */
 export const composedFields = (campaign: Campaign): Record<string, unknown> => ({
   sender_phone_number_ids: campaign.channel === 'whatsapp_template' ? [campaign.sender_phone_number_id] : [],
   template_language: 'en',

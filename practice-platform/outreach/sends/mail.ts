@@ -1,4 +1,4 @@
-// Emails and text messages: their senders, their look, saved designs, and tests to the owner.
+// Emails and text messages: their senders, their look, saved designs, and test messages to the owner.
 import { randomUUID } from 'node:crypto';
 import type { Errands } from '../../errands/errands.ts';
 import { asText, Refusal, timeIn, type Call } from '../../server/routes.ts';
@@ -35,7 +35,7 @@ export function saveDesign({ sends }: Audience, { body }: Call) {
   return { template: design };
 }
 
-/** Sends a test. A repeated request sends nothing more. */
+/** Sends the owner a test message. A repeated request sends nothing more. */
 export function sendTest({ sends }: Audience, { body }: Call, to: string, send: (text: string) => void) {
   const request = asText(body.request_id);
   const known = sends.tests.get(request);
