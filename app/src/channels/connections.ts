@@ -1,4 +1,4 @@
-// Outside accounts, the sign-ins that connect them, and agents' requests for them.
+// Outside accounts, the sign-ins that connect them, and the requests by which agents ask for such accounts.
 import { listRequests } from '../connections/access-requests.ts';
 import { connectionCatalog } from '../connections/catalogue.ts';
 import { outsideSignIns } from '../connections/outside-sign-ins.ts';

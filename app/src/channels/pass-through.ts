@@ -29,7 +29,10 @@ interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'e
   afterwards?(): void;
 }
 
-/** A 404 can also mean that the record is gone. For such routes use '404 Not Found', the answer for a missing route. */
+/**
+ * How a platform refuses a request if it lacks the route. 404 stands for every 404. If the route's 404 can also mean
+ * that a record is gone, use '404 Not Found', which stands only for a 404 with the text "Not Found".
+ */
 type MissingRoute = 404 | 405 | '404 Not Found';
 
 const withoutBody =

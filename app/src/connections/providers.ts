@@ -1,6 +1,6 @@
 /** Special names of providers. All other names are the platform's own connectors. */
 
-/** A Gmail inbox, which is connected through the integration service. */
+/** A Gmail inbox that the platform reaches through an outside integration service. */
 export const GMAIL = 'gmail_composio';
 export const IMAP = 'imap';
 

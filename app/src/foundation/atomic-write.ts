@@ -38,7 +38,10 @@ export const partFiles = leftovers<string>('part-file', async (path) => {
 
 interface WriteOptions {
   overwrite?: boolean;
-  /** The path of a copy of the version to replace. If the file has changed since, this fails with `ChangedSince`. */
+  /**
+   * The path of a copy of the version that may be replaced. If the file no longer has that content, this fails with
+   * `ChangedSince`.
+   */
   kept?: string | undefined;
   /** The modification time that the file gets; the present time if missing. */
   time?: Date | undefined;
@@ -64,10 +67,10 @@ export async function atomicWrite(
 
 /**
  * Copies `source` with its mode and time to `place`, and replaces the file or link there. Calls `whenReady` when the
- * copy is complete, just before the replacement. `whenReady` may return the path of a copy of the version to replace,
- * or "" if nothing may be there; if another version is found, this fails with `ChangedSince`. With `flushes` false, the
- * caller has to call `flushFile` after the last of many files, which takes a tenth of the time. With `keepsMode`, the
- * replaced file's mode stays.
+ * copy is complete, just before the replacement. `whenReady` may return the path of a copy of the version that may be
+ * replaced, or "" if nothing may be at `place`; if anything else is there, this fails with `ChangedSince`. With
+ * `flushes` false, the caller has to call `flushFile` for each of its files once all are copied, which takes a tenth of
+ * the time. With `keepsMode`, the replaced file's mode stays.
  */
 export async function atomicCopy(
   source: string,
@@ -87,8 +90,8 @@ export async function atomicCopy(
 }
 
 /**
- * Gives `source` itself, not a copy, the name `place` too: programs that have it open go on with it. Replaces what is
- * there, but fails with `ChangedSince` if that isn't the given `version` any more.
+ * Gives `source` itself, not a copy, the name `place` too, so that what programs write into the open `source` is then
+ * at `place`. Replaces what is there, but fails with `ChangedSince` if that isn't the given `version` any more.
  */
 export const linkOver = (source: string, place: string, version = versionOf(place)) =>
   withFileBeside(place, async (temporary) => {
@@ -98,8 +101,8 @@ export const linkOver = (source: string, place: string, version = versionOf(plac
 
 /**
  * Replaces the file at `place`, or overwrites it if it belongs to another account, such as a colleague's. A new file
- * would belong to this account, and the colleague's programs would go on writing to the old one: the system doesn't
- * show which files they have open.
+ * would belong to this account, and a program of the colleague that has the old one open would go on writing to that.
+ * Whether there is such a program can't be checked: the system doesn't show which files other accounts have open.
  */
 async function replace(temporary: string, place: string, kept: string | undefined | void) {
   if (kept !== '' && (await isAnothers(place, temporary))) {
@@ -224,7 +227,7 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   try {
     await use(temporary);
   } finally {
-    // usually the file has its final name by now, and `lstat` finds nothing here faster than `rm` does
+    // usually the file has its final name by now; `lstat` finds out faster than `rm` that nothing is left here
     await lstatIfThere(temporary)
       .then((found) => found && rm(temporary, { force: true }))
       .then(note.drop, (failure: unknown) =>

@@ -37,7 +37,7 @@ export async function copyFile(source: string, copy: string) {
         at += bytesRead;
       }
       if (hasHoles) await to.truncate(at);
-      // the system may have taken some rights away; on a company's drive, setting them may be refused
+      // the system gives a new file fewer rights than `mode` if the umask says so; a company's drive may refuse `chmod`
       if (((await to.stat()).mode ^ mode) & 0o777) await to.chmod(mode).catch(() => {});
     } finally {
       await to.close();

@@ -8,7 +8,10 @@ import { sha256File, SMALL } from './file-digest.ts';
  */
 const MOST_READ = 256 * 1024 ** 2;
 
-/** The paths of a file, and of a copy of the version that it had before or is about to get. Empty if there is none. */
+/**
+ * The paths of a file, and of a copy of the version that it had before or is about to get. A path is empty if there is
+ * no such version.
+ */
 export interface TwoVersions {
   present: string;
   saved: string;

@@ -1,6 +1,7 @@
 /**
  * A log file with one JSON record a line, which says in `at` when it was written. Past its largest size the file drops
- * the older half of its lines, but none of the last week: undo and restore need those.
+ * the older half of its lines. It keeps all lines of the last week, which undo and restore need, unless more than
+ * `MOST_BYTES` would remain.
  */
 import { createReadStream } from 'node:fs';
 import { mkdir, open, readFile, stat } from 'node:fs/promises';

@@ -72,9 +72,9 @@ export function diskAt(real: string): string {
 }
 
 /**
- * The folder at which the disk of a real path is mounted and, after a null character, the disk's number if it has one:
- * memory cards of two cameras may have the same name, and so the same folder. Empty for the root, and on other systems
- * than Linux.
+ * The folder at which the disk of a real path is mounted and, after a null character, the number that the disk got when
+ * it was formatted, if it has one: memory cards of two cameras may have the same name, and so the same folder. Empty
+ * for the root, and on other systems than Linux.
  */
 export function mountedAt(real: string): string {
   const mounts = readMounts(mountTable('self'));
@@ -82,7 +82,7 @@ export function mountedAt(real: string): string {
   return place && named(place, mounts.get(place)?.ofDisk[0]);
 }
 
-/** Compares two results of `mountedAt`. The system may not always know a disk's number. */
+/** Compares two results of `mountedAt`. If one of them lacks the disk's number, only the folders are compared. */
 export function isSameDisk(a: string, b: string): boolean {
   const [[place, number], [otherPlace, otherNumber]] = [a.split('\0'), b.split('\0')];
   return place === otherPlace && (!number || !otherNumber || number === otherNumber);
@@ -124,16 +124,17 @@ export const isOnNetwork = (real: string, mounts = presentMounts()) => NETWORK.t
 export const hasExactTimes = (real: string) =>
   presentMounts().size > 0 && !isOnNetwork(real) && knowsOwners(real);
 export const countsWrittenBytes = (real: string) => COUNTS_BYTES.test(typeAt(real, presentMounts()));
-/** Whether a program provides the disk, such as an encrypted folder, or on many computers an external disk. */
+/** Whether a program provides the file system, as for encrypted folders and, on many computers, for external disks. */
 export const isByProgram = (real: string) => typeAt(real, presentMounts()).startsWith('fuse');
 export const sharesBlocks = (real: string) => SHARES_BLOCKS.test(typeAt(real, presentMounts()));
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 
 /**
- * When a file last changed, in milliseconds since 1970. That is `ctimeMs`, since programs can set `mtimeMs`. Some
- * disks, such as memory cards, don't have this time and give `mtimeMs` for both. The result is then infinity. If the
- * disk belongs to another computer, the time of the file's folder counts instead. That changes when a program replaces
- * the file by a new one, as most programs do that keep a file's date.
+ * When a file last changed, in milliseconds since 1970. That is `ctimeMs`, since programs can set `mtimeMs`. Some disks
+ * don't have this time and give `mtimeMs` for both. On a disk of this computer, such as a memory card, the result is
+ * then infinity, so that the file counts as changed. In a folder on another computer it is the time of the file's
+ * folder, if that is later. That time changes when a program replaces the file by a new one, as most programs do that
+ * keep a file's date.
  */
 export function changedAt(
   real: string,

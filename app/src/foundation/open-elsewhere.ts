@@ -1,5 +1,6 @@
-// Finds files that any program may be writing, even one of another account. Linux doesn't list those, but refuses a
-// lease on a file that is open for writing. Node can't ask for a lease, so Perl does, which nearly every Linux has.
+// Finds files that any program may be writing, even a program of another account. Linux doesn't list which files other
+// accounts' programs have open, but refuses a lease on a file that is open for writing. Node can't ask for a lease, so
+// Perl does, which nearly every Linux has.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { inHex, systemsPerl } from './file-attributes.ts';

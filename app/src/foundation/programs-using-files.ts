@@ -340,9 +340,9 @@ export function haveAnyEnded(folder: string, changed: string[], seen: ProgramsSe
 }
 
 /**
- * The most bytes that a single program of the owner has saved since `before`, among those that use the folder or watch
- * one of the `changed` files, such as a client that synchronises it. Infinite in network folders, where other computers
- * save too. Always 0 except on Linux.
+ * The most bytes that a single program of the owner has saved since `before`. Only programs count that use the folder
+ * or watch one of the `changed` files, such as one that synchronises the folder with other computers. Infinite in
+ * network folders, where other computers save too. Always 0 except on Linux.
  */
 export async function savedBeside(folder: string, changed: string[], before: WrittenSoFar): Promise<number> {
   if (process.platform !== 'linux') return 0;
@@ -397,7 +397,7 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
 
 /**
  * A text that changes whenever the program writes. Includes the number of write calls, since bytes count only when a
- * new page of a file is touched. Of other accounts' programs the system only tells how long they have run.
+ * new page of a file is touched. Of other accounts' programs the system only tells how much processor time they used.
  */
 export const writtenBy = (pid: string) =>
   isOfImage(pid)
@@ -423,7 +423,10 @@ export const hasSaved = (earlier: string | undefined, now: string) => bytesOf(ea
 /** A text that is the same for all processes of an app that were started together. */
 const appOf = (pid: string) => `${readQuietly(`/proc/${pid}/cgroup`)} ${statOf(pid)[2]}`;
 
-/** The ids of programs that have written since `before`, and of other accounts' programs that have run since then. */
+/**
+ * The ids of programs that have written since `before`, and of other accounts' programs that have used the processor
+ * since then.
+ */
 export async function activeSince(before: WrittenSoFar): Promise<string[]> {
   const active: string[] = [];
   for await (const pid of runningPrograms()) if (before.get(pid) !== writtenBy(pid)) active.push(pid);

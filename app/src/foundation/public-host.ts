@@ -1,7 +1,7 @@
 /**
  * Tells addresses on the internet from those of this computer and the local network. Agents and web pages may only lead
- * the app into the local network if the owner was asked. Check each address and redirect with `liesHere`, and send the
- * request with `staysOutside`.
+ * the app into the local network if the owner has allowed it. Check each address and redirect with `liesHere`, and send
+ * the request with `staysOutside`.
  */
 import { lookup as lookupByCallback } from 'node:dns';
 import { lookup } from 'node:dns/promises';
@@ -33,7 +33,7 @@ export function isPrivateHost(host: string): boolean {
   return name === 'localhost' || /\.(local|localhost|internal)$/.test(name);
 }
 
-/** Whether a web address leads to this computer or the local network. Also looks up the address's name. */
+/** Whether a web address leads to this computer or the local network. Also looks up the IP addresses of its host. */
 export async function liesHere(address: string): Promise<boolean> {
   const { hostname } = new URL(address);
   if (isPrivateHost(hostname)) return true;

@@ -13,7 +13,7 @@ export async function serveFile(request: Request, path: string): Promise<Respons
     'content-type': contentTypeOf(path).replace('text/html', '$&; charset=utf-8'),
     'accept-ranges': 'bytes',
     'cache-control': 'no-store',
-    // lets any page draw the file on a canvas; requests without the cookie of this launch were refused before
+    // lets any page draw the file on a canvas; the local server refuses requests without the cookie of this launch
     'access-control-allow-origin': '*',
   };
 

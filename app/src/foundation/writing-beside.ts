@@ -32,8 +32,8 @@ const MOST_FOLDERS = 2000;
 const LONGEST_TURN_MS = 8;
 const MOST_TRIES = 5;
 /**
- * What a short program has written, such as a command that somebody types in a terminal, is added to the count of the
- * program that started it only when it ends. So it may have been written up to this long before. Programs that run for
+ * Only when a short program ends, such as a command that somebody types in a terminal, is what it has written added to
+ * the count of the program that started it. So it may have been written up to this long before. Programs that run for
  * longer are followed themselves.
  */
 const HELPER_MS = 10_000;

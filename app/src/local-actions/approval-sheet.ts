@@ -54,7 +54,10 @@ export interface CardOptions {
   expiresAt?: number;
   /** Aborting this signal withdraws the card. */
   signal?: AbortSignal;
-  /** What the running actions are about that this one has to wait for, such as paths. `tellWaits` updates the card. */
+  /**
+   * The subjects, such as paths, of the allowed actions for which the card's action would have to wait. `tellWaits`
+   * updates the card.
+   */
   waitsFor?(): string[];
   /** Builds the approval card again if it waited behind others. Rejects if the owner needn't be asked any more. */
   renew?(): Promise<ApprovalView>;

@@ -57,7 +57,7 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 const MOMENT_MS = 1000;
 /** The agent is told the names of at most this many files that a command has changed and that can't be restored. */
 const MOST_UNSAVED = 20;
-/** How long an approval card waits until the conversation's earlier actions have written their files. */
+/** An approval card waits at most this long for the conversation's earlier actions to write their files. */
 const EDITED_WITHIN_MS = 10_000;
 
 /** Functions of `owner-files/` that an action needs; `main.ts` provides them. */

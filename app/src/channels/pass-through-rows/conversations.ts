@@ -6,7 +6,10 @@ import { route } from '../../shared/platform-path.ts';
 import type { ConversationPatch } from '../../shared/records/chat.ts';
 import { ASK, GET, PATCH, POST, SET, PUT, type Rows } from '../pass-through.ts';
 
-/** How an older platform refuses to branch or rewind. Any other 404 means that the conversation or message is gone. */
+/**
+ * An older platform refuses to branch or rewind a conversation with a 405, or with a 404 whose text is "Not Found". A
+ * 404 with another text means that the conversation, or the chat message in it, is gone.
+ */
 const turnsUnknown = { older: { on: [405, '404 Not Found'], answer: {} } } as const;
 
 export const conversationRows: Rows = {

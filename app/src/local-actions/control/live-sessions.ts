@@ -131,7 +131,10 @@ export async function reconcileSessionsOnBoot(signal: AbortSignal): Promise<Flus
   return flushed;
 }
 
-/** Notes the ends of the sessions in an older version's file, for the report to the platform, and deletes the file. */
+/**
+ * Reads the file in which an older version of the app kept its control sessions, notes in the journal that they have
+ * ended, for the report to the platform, and deletes the file.
+ */
 function takeOlderFile(file: string) {
   let rows: unknown;
   try {

@@ -1,4 +1,7 @@
-/** Serves the files of a local page that an agent views, if the policy allows them. The browser can't open files. */
+/**
+ * Serves the files of a local page that an agent views, if the policy allows them. The hidden browser doesn't open them
+ * by "file://" addresses, because the app couldn't check such requests.
+ */
 import { openAsBlob } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';

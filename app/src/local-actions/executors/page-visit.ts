@@ -84,9 +84,9 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
     // otherwise a frame in an HTML file could show a local server's page without the owner being asked
     if (isLocalAddress(address)) return !barrier || mayView(address);
     if (kind === 'page') return false;
-    // With a barrier, `liesHere` isn't used: while a request waited for it, the page could get its first file of the
-    // owner, and from then on the barrier refuses all requests to the internet. The barrier itself refuses hosts on
-    // this computer or the local network when it sends the request.
+    // With a barrier, `liesHere` isn't used: while this request waited for it, the page could get its first file of the
+    // owner. From then on the barrier refuses all requests to the internet, so it would wrongly refuse this earlier
+    // one. The barrier itself refuses hosts on this computer or the local network when it sends the request.
     return barrier ? !isPrivateHost(hostname) : liesHere(address).then((isHere) => !isHere);
   }
 

@@ -20,7 +20,10 @@ import { PIECE_BYTES, piecesOf, readSearched, type Searched } from './searched-f
 
 const MAX_FILES = 20_000;
 const MAX_MS = 8000;
-/** How much text is searched at once for a pattern. It is more than for words, since each search starts a thread. */
+/**
+ * How much text is searched at once for a pattern. It is more than for words, since Node starts a thread each time,
+ * which ends the search if it takes too long.
+ */
 const PATTERN_GROUP = 4 * PIECE_BYTES;
 const NO_FOLDER = 'root must be a folder';
 
