@@ -385,7 +385,10 @@ export interface PageRequest {
   kind: 'page' | 'frame' | 'resource';
 }
 
-/** A problem of a hidden page, reported once. `file:` addresses are always refused. `line` is 0 if unknown. */
+/**
+ * A problem of a hidden page. The same problem is reported only once. `file:` addresses are always refused. `line` is 0
+ * if unknown.
+ */
 export type PageTrouble =
   | { kind: 'refused'; address: string }
   | { kind: 'status'; address: string; status: number }

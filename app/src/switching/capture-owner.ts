@@ -84,7 +84,7 @@ export async function openOwner({ id, credential }: Account) {
       summary = ended;
       await store.set({ summary }).catch(() => {});
     },
-    /** Stores a captured screen for the panel. Leaves out its picture if that can't be made small enough. */
+    /** Stores a captured screen for “Rebuild an app”. Leaves out its picture if that can't be made small enough. */
     async keepScreen(captureId: string, screen: string, meta: Fields, files: ScreenFiles) {
       const image = await smallPicture(String(files['viewport']));
       visual = recordScreen(visual, captureId, screen, meta, image.length <= MOST_IMAGE ? image : '');

@@ -106,7 +106,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
   await engine.load();
   return {
     ...{ core, source, pages, engine, bar, renewal },
-    /** The address at which the owner is signing in before they press Start. Empty at other times. */
+    /** The address at which the owner signs in to the captured application before pressing Start; otherwise empty. */
     pendingUrl: '',
     /** The address at which the crawl begins. Kept in case the start fails and the owner tries again. */
     startUrl: '',

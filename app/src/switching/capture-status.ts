@@ -1,4 +1,5 @@
-// Makes the status of a capture for the panel and the bar: of the present crawl, its sign-in, or the last capture.
+// Makes the status of a capture for the panel “Rebuild an app” and for the bar above the captured application: of the
+// present crawl, its sign-in, or the last capture.
 import type { CaptureStatus, CaptureVisual } from '../shared/records/capture.ts';
 import type { CrawlStatus } from './core/report.ts';
 import { displayUrl } from './visual.ts';
@@ -8,7 +9,7 @@ export const IDLE: CaptureStatus = { active: false, status: 'idle' };
 export interface CaptureFacts {
   /** The state of the crawl that is running or paused. */
   crawl: CrawlStatus | undefined;
-  /** The address at which the owner is signing in before they press Start. Empty at other times. */
+  /** The address at which the owner signs in to the captured application before pressing Start; otherwise empty. */
   pendingUrl: string;
   /** Whether the captured application's window is open. */
   isOpen: boolean;

@@ -176,8 +176,8 @@ export interface GridResult {
 }
 
 /**
- * Adds the result of reading a list to its table in the screen's record. The table keeps its number of sample rows;
- * facts about all rows go to its columns.
+ * Adds the result of reading a list to its table in the screen's record. The table still gets only a few rows, as
+ * samples; facts about all rows go to its columns.
  */
 export function fillTable(table: TableRecord, { deep, rows, headers }: GridResult) {
   table.deep = deep;
