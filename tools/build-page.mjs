@@ -154,7 +154,7 @@ const lateWords = {
 /**
  * The bundler makes a file for each set of modules that are used together, which would split the first script of a page
  * or program into dozens of files. So every late module also imports the first module, which keeps that script in one
- * file. The same holds for the first module of a screen that loads late.
+ * file. In the same way, the later modules of a group of screens import the first module of that group.
  */
 export const lateModules = (grounds) => ({
   name: 'late modules',

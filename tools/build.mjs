@@ -101,7 +101,10 @@ export async function build() {
   clearOldFiles();
 }
 
-/** Deletes files of earlier builds that are over an hour old. Tests that still run may load the newer ones. */
+/**
+ * Deletes files that no build has written in the last hour. Newer files of earlier builds stay, since tests that still
+ * run may load them.
+ */
 function clearOldFiles() {
   const hourAgo = Date.now() - 60 * 60_000;
   for (const entry of readdirSync(buildFolder, { recursive: true, withFileTypes: true })) {

@@ -1,5 +1,6 @@
-// Repeats journeys that ran out of time, because that is usually due to a busy machine, not to the app. A wrong value,
-// or something that never appeared on a page, is a wrong result and isn't tried again.
+// Repeats journeys that ran out of time, because that is usually due to a busy machine, not to the app. That includes
+// pages that never opened. But a wrong value, or an element that never appeared on an open page, is a wrong result and
+// isn't tried again.
 
 const outOfTime = [
   /^(Test|Hook) timed out in \d+ms/,

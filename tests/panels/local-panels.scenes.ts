@@ -61,7 +61,8 @@ export const scenes: Scene[] = [
     async prepare(app) {
       const { folder, ask } = await fillActivity(app);
       await ask('write_file', { path: join(folder, 'notes.md'), content: 'new' });
-      // the agent has moved the owner's line about bread to a file of its own, which a restore would remove
+      // the agent has moved the owner's line about bread to a new file: if a restore removed that file, the line would
+      // be lost
       fillFolder(folder, { 'menu.md': 'Rolls' });
       await ask('write_file', { path: join(folder, 'menu of May.md'), content: 'Bread with seeds' });
       await app.page.locator('.restore-button').click();

@@ -39,7 +39,7 @@ test('an agent is moved by dragging and by keyboard; a refused move goes back an
   await app.text('.org-node:focus-within').toContain('נועה');
   await expect.poll(() => nesting('agent-iris')).toBe('2');
 
-  // a colleague puts Clara under Omar while the owner moves Omar under her
+  // a colleague puts Clara under Omar while the owner moves Omar under Clara
   await app.qv2.setAgentManager('agent-clara', 'agent-omar');
   const answer = holdNext(app, move);
   await nodeOf(app, 'omar').dragTo(nodeOf(app, 'clara'));

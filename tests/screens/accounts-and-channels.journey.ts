@@ -365,7 +365,7 @@ test('sharing can’t be changed until it was read, and every tab shows who has 
     app_ids: ['app-orders'],
   });
 
-  // a tab that was already open shows the change too
+  // the tab for mail, which was opened before this change, shows it too
   await panel.locator('[data-connection=connection-orders]').getByRole('button', { name: 'Ben' }).click();
   await isOn('[data-connection=connection-orders]', 'Ben').toBe('true');
   await page.locator('[data-tab=mail]').click();

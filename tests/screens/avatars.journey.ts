@@ -326,8 +326,8 @@ test(
       ...{ greeting: 'Half a greeting', knowledge: 'Closed today' },
       website_theme: { accent: 'rye', corners: 12 },
     });
-    // typed before the change elsewhere: the save above was refused at first, so the app reads the avatars again, and a
-    // field without unsaved text would then show the newer greeting
+    // the platform refused the save above at first, so the app may still read the avatars again. The owner types before
+    // the website changes the greeting: a field without unsaved text would just show the website's
     await greeting.fill('Mine');
     avatars.saveElsewhere('Maya', { greeting: 'From the website' });
     await save(app);

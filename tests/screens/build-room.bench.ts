@@ -20,7 +20,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Opens the conversation that an earlier visit has left open. */
+/** Opens the build room with this conversation, as if an earlier visit had left it open. */
 async function openAt({ page }: PracticeApp, conversation: string) {
   await page.evaluate((id) => localStorage.setItem('ck:workroom:conv:owner-dana', id), conversation);
   await openScreen({ page }, 'workroom');

@@ -38,7 +38,8 @@ test('ideas scroll on past the first page, are filtered, and ten are generated',
   await press(app, 'Food');
   await cards(app).toBe(70); // the ideas that were generated before stay
 
-  // ideas that arrive after the owner has left the screen are there later, and the field for the direction stays empty
+  // the owner leaves the screen and comes back before the ideas arrive: they still appear, and the field for the
+  // direction is empty again
   const letIdeasCome = holdNext(app, 'POST /api/ideas/generate-by-direction');
   await direction.fill('bakers');
   await direction.press('Enter');

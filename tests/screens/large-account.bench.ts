@@ -15,13 +15,13 @@ const LEAST_MS = 150;
 /** The number of elements in a window full of rows and cards. */
 const FULL_WINDOW = 2000;
 
-/** Requests for the chat beside a screen. Their answers aren't made longer: `chat/` measures long conversations. */
+/** Requests of the window's chat. Their answers aren't made longer: `chat/` measures long conversations. */
 const CHATS = ['messages', 'messages/page'].map(
   (last) => `GET /api/agents/{agent}/conversations/{conversation}/${last}`,
 );
 
 interface Cost {
-  /** Visible elements of the window, without the chat behind the screen and without the options of lists. */
+  /** All elements of the window, also hidden ones, but not those of the chat and not the options of selects. */
   elements: number;
   /** How long the page was busy until the view was at rest, without the time in which it only waited. */
   ms: number;

@@ -200,7 +200,7 @@ test('an own domain becomes a sender once its records are there; another is boug
   await setup.getByLabel('Domain', { exact: true }).fill('olive.example');
   for (const consent of await setup.getByRole('checkbox').all()) await consent.check();
 
-  // the owner signs in at Google while the app saves the sending details, which fails
+  // the owner signs in at Google while the app tries to save the sending details; only the saving fails
   await setup.getByText('My domain’s email is at Google').click();
   await press(app, 'Sign in with Google');
   await setup.getByText('Waiting for Google…').waitFor(WORKS);

@@ -40,8 +40,8 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
   const [, lost, repeated] = platform.requests(TURN).map(({ body }) => body);
   expect(repeated).toEqual(lost);
 
-  // the first message has arrived, but its answer is lost: the app notices that when the owner sends another text
-  // instead
+  // a message arrives, but its answer is lost. When the owner then sends another text in its place, the app finds out
+  // that the first one did arrive
   (await platform.area('voice-agents')).loseNextAnswer();
   await say('My name is Ada Lovelace');
   await box.getByRole('alert').waitFor();

@@ -186,7 +186,7 @@ test('a recipient is verified by the code that was sent, and removed', async () 
   const app = await sharedApp();
   const { platform } = app;
   const box = await openScreen(app, 'profile');
-  // the list of recipients arrives late, and was made before the platform sent the code to the new one
+  // the list of recipients arrives late and lacks the new address: it was made before the platform sent the code there
   const answer = holdNext(app, 'GET /api/email-verification/status', { body: { recipients: [] } });
   await openTab(app, 'recipients');
   await press(app, '+ Add an address');

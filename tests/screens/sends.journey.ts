@@ -31,7 +31,7 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
 
   await openAudience(app, '/audiences/campaigns');
   await rowOf(app, 'Which cake for spring?').waitFor();
-  /** Chooses a folder. The select lists all folders only once it has the focus. */
+  /** Chooses the folder "Spring" in the select with this label, which lists all folders only once it has the focus. */
   async function chooseFolder(label: string) {
     const select = box.getByLabel(label, { exact: true });
     await select.focus();

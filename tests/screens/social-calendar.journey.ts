@@ -207,7 +207,8 @@ test('if the usual account must be reconnected, a post isn’t sent to another b
   const tellLimits = holdNext(app, 'GET /api/content/limits');
   await press(app, 'New post');
   await sheet(app).locator('textarea').fill('Bagels are back');
-  // only the networks' limits tell the app that Instagram takes no texts, and that the post so goes to Facebook
+  // Instagram takes no posts of text alone, so this one has to go to Facebook. The app knows that only once it has read
+  // the networks' limits
   await expect.poll(() => inSheet(app, 'Schedule').isDisabled()).toBe(true);
   tellLimits();
   await inSheet(app, 'Schedule').click();

@@ -1,4 +1,4 @@
-// How fast the social hub is: a video under many comments, updates without changes, and large uploads.
+// How fast the social hub is: playing a video that has many comments, updates without changes, and large uploads.
 import { truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';

@@ -82,8 +82,8 @@ async function bulkRun(app: PracticeApp, idle: number): Promise<Figure[]> {
       beside: idle,
       mark: { atLeast: 0.9 * idle },
     },
-    // a card is drawn when it begins and when its image arrives; the cards counted include some whose image hasn't
-    // arrived yet
+    // a card is drawn again when its image is begun and when the image arrives; the cards counted include some whose
+    // image hasn't arrived yet
     {
       name: 'cards drawn for each image that arrived',
       unit: 'cards',

@@ -16,7 +16,7 @@ export async function openContracts(app: PracticeApp) {
     buffer: Buffer.from(await contracts.papers[name]!()),
   });
 
-  /** Chooses files in the system's chooser, as the owner does. */
+  /** Presses a button that asks for files, and gives the page these, as if the owner had chosen them. */
   async function choose(button: string, ...files: { name: string; mimeType: string; buffer: Buffer }[]) {
     const choosing = app.page.waitForEvent('filechooser');
     await press(app, button);

@@ -112,7 +112,7 @@ type Act =
 
 interface Answer {
   content?: string;
-  /** The program couldn't write into the database that it had open, and has opened the one at its path. */
+  /** The program couldn't write into the database that it had open, so it has opened the file that is now at `path`. */
   isReopened?: true;
   failed?: string;
 }

@@ -60,7 +60,7 @@ export function openRestores<State>({ folder, end, which, story, faults }: Trial
   const isAsked = (name: string) =>
     asked.has(name) || (asksAboutFolders && [...asked].some((each) => name.startsWith(`${each}/`)));
 
-  /** The restore points of the folder and of those in it, the newest first. */
+  /** The restore points of the folder and of the folders in it, the newest first. */
   const points = async () =>
     (await list()).filter(
       (point) => (point.folder === folder || pathBelow(folder, point.folder)) && counts(point),

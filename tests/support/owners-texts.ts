@@ -33,7 +33,7 @@ export interface Document {
 interface Ended {
   before: Texts;
   after: Texts;
-  /** The name of the file whose change the owner has undone. Missing after a restore. */
+  /** The name of the file whose change the owner has undone. Not set after a restore. */
   undone?: string;
 }
 
@@ -42,7 +42,7 @@ interface Restored extends Ended {
   saved: Texts;
   /** Whether the app has asked about this file before the restore. The owner has then left the file as it was. */
   isAsked(name: string): boolean;
-  /** Whether a file's text after the restore counts as unchanged. If missing, the two texts must be equal. */
+  /** Whether a file's text after the restore counts as unchanged. Without this function, the texts must be equal. */
   isSame?: (now: string | undefined, before: string) => boolean;
 }
 

@@ -96,7 +96,7 @@ test('a file that is undone in "On this computer" leaves the changes at once', a
   await answered(app);
   await write(app, '/changes');
   await app.text('.wd-head').toContain('4 files changed');
-  // by now the app has read the changes after the run, so only the undo can update the view
+  // waits until the app has read the changes again, as it does after each run: then only the undo can update the view
   await page.waitForTimeout(600);
   await goToPanel(app, 'btn-activity');
   await page.locator('.panel-row', { hasText: 'practice-prices.csv' }).locator('.activity-undo').click();

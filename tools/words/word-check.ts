@@ -8,7 +8,7 @@ const alike: Record<string, string[]> = sameAsEnglish;
 
 const placeholder = /\{\{\w+\}\}|\{\w+\}/g;
 const directionMark = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/;
-/** Keys inside direction marks. Among right-to-left letters "Ctrl + /" would read "/ + Ctrl" without them. */
+/** A shortcut inside direction marks. Among right-to-left letters "Ctrl + /" would read "/ + Ctrl" without them. */
 const isolatedKeys = /\u2066(Ctrl[^\u2066-\u2069]*)\u2069/g;
 
 const scripts: Record<Script, RegExp> = {

@@ -7,7 +7,8 @@ import type { Journey } from '../../support/journey.ts';
 export interface Area {
   places: Place[];
   /**
-   * Requests that can't make anything on screen wrong, by the reason for that. A `*` stands for any ending of a path.
+   * The requests that do no harm even if somebody else makes a change meanwhile, listed under the reason for that.
+   * A `*` stands for any ending of a path.
    */
   apart: Partial<Record<keyof typeof REASONS, string[]>>;
 }

@@ -44,7 +44,10 @@ export function placesOf(
 ) {
   const box = page.locator('#embed-host');
 
-  /** Visits each tab, those inside a panel first. Beside the chat, a list to choose from replaces many tabs. */
+  /**
+   * Visits each tab, those inside a panel first, and each view in `chooser`: a select that some screens have beside
+   * their tabs, or in place of them where there is no room.
+   */
   async function eachTab(visit: () => Promise<void>) {
     const seen = new Set<string>();
     const chooser = box.locator('select:is(.web-places, [data-places]):visible');

@@ -341,7 +341,7 @@ function partsOf(page: Page, box: string) {
   return {
     place,
     tabs: place.locator(':is([role=tab]:enabled, a.ns-tab):visible'),
-    /** Beside the chat, a list to choose from replaces many tabs. */
+    /** A select that some screens have beside their tabs, or in place of them where there is no room. */
     chooser: place.locator('select:is(.web-places, [data-places]):visible').first(),
     dialogs: page.locator('dialog[open]:not(.confirm-dialog)'),
     question: page.locator('dialog.confirm-dialog[open]'),
