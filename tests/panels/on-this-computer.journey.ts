@@ -48,7 +48,8 @@ test("undo brings the old text back, and warns first where the owner's newer tex
   await b.locator('.activity-undo').press('Enter');
   await words(b).toContain('you’ll lose the newer changes');
   await write('d.md', 'meanwhile');
-  await app.text('.activity-news').toBe('Show 1 new');
+  // the undo of a.md has a row of its own, by which it can be undone in turn
+  await app.text('.activity-news').toBe('Show 2 new');
   expect(readFolder(folder)).toMatchObject({ 'a.md': 'old a', 'b.md': 'by the owner' });
   await keyboard.press('Enter');
   await words(b).toContain('Undone');
@@ -59,8 +60,10 @@ test("undo brings the old text back, and warns first where the owner's newer tex
   await c.locator('.activity-undo').press('Enter');
   await words(c).toContain('no longer available');
 
+  await app.text('.activity-news').toBe('Show 3 new');
   await app.page.locator('.activity-news').press('Enter');
-  await words(log.first()).toContain('d.md');
+  await words(log.first()).toMatch(/b\.md[^]*You undid a change/);
+  await words(log.nth(1)).toContain('d.md');
   await expect.poll(() => app.page.evaluate(() => document.activeElement?.className)).toBe('panel-row');
 });
 

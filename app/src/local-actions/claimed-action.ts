@@ -309,7 +309,10 @@ async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Perm
   return isNews;
 }
 
-/** Takes a restore point and runs the effect. Undefined if the rules or a file changed meanwhile. */
+/**
+ * Takes a restore point and runs the effect. If the rules or a file change before the effect begins, it isn't run, and
+ * this returns undefined.
+ */
 async function runAllowed(claim: Claim, row: KindRow, permission: Permission): Promise<Outcome | undefined> {
   const { action } = claim;
   const { asked } = permission;
