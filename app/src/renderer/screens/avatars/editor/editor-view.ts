@@ -2,6 +2,7 @@
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { isFocusLost } from '../../../controls/lost-focus.ts';
 import { endMedia } from '../../../shared/end-media.ts';
+import { nodesOf } from '../../../shared/h.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, repaint } from '../../host/index.ts';
 import { button, livePart, tabs, type Child } from '../../kits/making/index.ts';
@@ -174,10 +175,18 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     if (isOther) endAllMedia();
     body.dataset.tab = tab;
     if (bar.current !== tab) bar.select(tab, true);
-    repaint(body, () => views[tab].draw(), node);
-    if (!isOther)
-      for (const fold of body.querySelectorAll<HTMLDetailsElement>('details[data-fold]'))
-        fold.open = fold.open || !!folds.get(fold.dataset.fold);
+    repaint(
+      body,
+      () => {
+        const children = views[tab].draw();
+        // opens the folds before `repaint` returns the focus, as a field in a closed fold can't have it
+        for (const part of isOther ? [] : nodesOf(children))
+          for (const fold of part instanceof Element ? [part, ...part.querySelectorAll('details')] : [])
+            if (fold instanceof HTMLDetailsElement && folds.get(fold.dataset.fold)) fold.open = true;
+        return children;
+      },
+      node,
+    );
     ctx.setPlace(`${editor.name() || t('a:avatarCopy.new')} · ${tabLabel(tab)}`);
   }
 
