@@ -13,8 +13,8 @@ export interface CommandExtras {
 }
 
 /**
- * Where the page reads the agents, their current activities and the work that they hand on: from the platform, or from
- * a data file in its place.
+ * Where the page reads the agents, their current activities and the work that they hand on: from the platform or, for
+ * development, from a stored data file (`FIXTURE`).
  */
 export interface DataSource {
   agents(): Promise<unknown>;
@@ -49,7 +49,7 @@ export function startBody(message: string, more?: CommandExtras) {
 
 export const Live = {
   agents: () => api('/api/agents?include_archived=false', { whole: true }),
-  /** Gets the agent manager. The platform also updates the manager's knowledge of the team. */
+  /** Gets the agent that manages all others. This call also makes the platform update what that agent knows of them. */
   manager: () => ask('/api/agents/manager', {}, 30_000),
   ops: () => api('/api/agents/operations?limit=200', list),
   dels: () => api('/api/agents/delegations?limit=120', list),

@@ -38,7 +38,7 @@ export interface Circle {
   convId: string;
   /** When the task ended; 0 before its end. */
   doneAt: number;
-  /** True if the circle belongs to the demo, or to a data file that replaces the platform. */
+  /** True if the task is only played, not run by the platform: in the demo, or with a stored data file (`FIXTURE`). */
   local: boolean;
   /** The text for running the task again; empty if it isn't known completely. */
   request: string;

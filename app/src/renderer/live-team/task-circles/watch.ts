@@ -72,7 +72,7 @@ async function look(circle: Circle) {
   const [newest] = events;
   const mark = newest?.id || newest?.created_at || '';
   if (mark !== circle.newest) Object.assign(circle, { newest: mark, heardAt: Date.now() });
-  // the owner may have stopped or removed the task meanwhile
+  // the owner may have stopped or removed the task while its events were being read
   if (circle.mission || !circles.has(circle.id) || circle.state !== state) return;
   const told = stateIn(events);
   const next = told.state === 'approval' || told.state === 'input' ? laterRun(circle, events) : undefined;
