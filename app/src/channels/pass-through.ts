@@ -23,7 +23,7 @@ interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'e
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
   /** The path of the list that will contain the new entry. If no answer comes, this list tells whether it was made. */
   listedAt?: Route;
-  /** The id of an approval or request that this call settles. */
+  /** The id of the approval, or of the agent's request for an outside account, that this call settles. */
   settles?: string;
   /** Runs after the call has succeeded. */
   afterwards?(): void;

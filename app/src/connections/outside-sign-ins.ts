@@ -17,7 +17,7 @@ const TIMES = {
   /** A check that takes longer counts as failed. */
   forOneCheck: 30_000,
   untilDeadline: 6 * 60_000,
-  /** How long a sign-in's result is kept for a view that is opened again. */
+  /** How long a sign-in's result is kept, so that the page can still ask for it after a reload. */
   heldAfterwards: 10 * 60_000,
 };
 

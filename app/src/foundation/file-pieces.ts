@@ -3,8 +3,8 @@ import { readingStream, readSmallFile, stat } from './exact-names.ts';
 import { sha256File, SMALL } from './file-digest.ts';
 
 /**
- * How much callers read altogether of the files that `withinReach` calls `near`. Of a single file that is larger,
- * `piecesOf` reads only the end, where most programs add new text.
+ * The most bytes that `piecesOf` reads of a file: of a larger file it reads only the end, where most programs add new
+ * text. It also reads no more than this of all files together that `withinReach` returns as `near`.
  */
 const MOST_READ = 256 * 1024 ** 2;
 

@@ -9,12 +9,15 @@ const NETWORK =
 /** Disks without file owners, such as memory sticks: all their files have the same owner and the same mode. */
 const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
 
-/** Disks that may not note when a file changed, only the time that programs can set. `fuseblk` can also be NTFS. */
+/**
+ * Disks that perhaps don't note when a file changed, only the time that programs can set. Of the disks with the type
+ * `fuseblk`, those with exFAT don't note it, but those with NTFS do.
+ */
 const WITHOUT_CHANGE_TIMES = /^(vfat|msdos|exfat|fuse(blk|\.\w*fat.*))$/;
 
 /**
- * Folders on other computers that may not note when a file changed. Reading all files there to find changes would take
- * too long.
+ * Folders on other computers that perhaps don't note when a file changed. There `changedAt` also uses the time of the
+ * file's folder: if all files counted as changed, reading them would take too long.
  */
 const FAR_WITHOUT_CHANGE_TIMES =
   /^fuse(\.(sshfs|rclone|gvfsd-fuse|curlftpfs|gcsfuse|google-drive-ocamlfuse))?$/;

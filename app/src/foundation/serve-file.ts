@@ -13,7 +13,8 @@ export async function serveFile(request: Request, path: string): Promise<Respons
     'content-type': contentTypeOf(path).replace('text/html', '$&; charset=utf-8'),
     'accept-ranges': 'bytes',
     'cache-control': 'no-store',
-    // lets any page draw the file on a canvas; the local server refuses requests without the cookie of this launch
+    // lets any page draw the file on a canvas; the app's own server, which sends this answer, refuses requests without
+    // the cookie of this launch
     'access-control-allow-origin': '*',
   };
 
