@@ -114,13 +114,13 @@ export interface LiveCallsProps {
 }
 
 export interface CampaignsProps {
-  /** Changes when the business may have new phone numbers. The options for campaigns are then read again. */
+  /** Changes when the dialog where phone numbers are bought closes. The options for campaigns are then read again. */
   numbersVersion: number;
   onGetNumber(): void;
   onClose(): void;
 }
 
-/** The outcome of a payment, read from the page's address when the owner comes back from the payment page. */
+/** The outcome of a payment, if this screen was opened with the address to which the payment page returns the owner. */
 export interface CheckoutReturn {
   tab: 'wallet' | 'numbers';
   /** The outcome of saving a card (`setup`), and of adding call balance (`pack`). */

@@ -20,6 +20,6 @@ export function useStage(): Stage {
 
 /**
  * The same context that screens without React get: `toast`, `confirm`, `saveFile`, `window.openPath`, `webBase`. It is
- * a new object each time the owner comes back; questions asked through an old one are answered with no.
+ * a new object each time the owner comes back to the screen; questions asked through an old one are answered with no.
  */
 export const useScreen = (): ScreenContext => useStage().ctx;

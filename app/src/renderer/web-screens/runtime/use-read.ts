@@ -14,7 +14,7 @@ export interface Read<Answer> {
 
 /**
  * Reads data at once, and again when `key`, which names the data, changes or when the owner comes back to the screen.
- * At a return, the shown data stays until the new data is there. Only the newest answer counts.
+ * At a return, the shown data stays until the new data is there. Only the answer to the last request counts.
  */
 export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<Answer> {
   const [state, setState] = useState<{ key?: string; data?: Answer; error?: unknown }>({});

@@ -185,7 +185,7 @@ export function componentsOfDraft(draft: TemplateDraft, buttons: TemplateButton[
   return { header_format: header_format || 'TEXT', ...draftComponents(written) };
 }
 
-/** Whether the template has more than texts and buttons. If so, all components are sent, to keep them. */
+/** Whether the template has more than texts and buttons. If so, a save also sends its components, to keep the rest. */
 export const hasMoreThanText = ({ original }: TemplateDraft) =>
   original.some(({ type, format }) => !EDITED.includes(type.toUpperCase()) || isMediaFormat(format));
 

@@ -1,4 +1,5 @@
-// The templates section's calls to the platform, apart from those in `api.writing`.
+// The templates section's requests to the platform. Those that message editors need too, such as saving a draft, are in
+// `messages/requests.ts`.
 import { route, type Route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { readTemplate } from '../../messages/templates.ts';

@@ -19,7 +19,7 @@ import { ActionReceipts } from './receipts.tsx';
 import type { CapabilityServiceState, ServiceCatalog, VoiceCapabilityConfiguration } from './records.ts';
 import { capabilitiesOf, type Capabilities } from './requests.ts';
 
-/** What the agent may read and do during a call. Saved apart from the flow, and applies at once. */
+/** What the agent may read and do during a call. Changes apply as soon as they are saved, without publishing. */
 export default function CapabilitiesPanel({ profile, ...editor }: CapabilitiesProps) {
   const { say } = useI18n();
   const api = useMemo(() => capabilitiesOf(profile.id), [profile.id]);

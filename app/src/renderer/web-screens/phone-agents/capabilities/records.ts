@@ -1,4 +1,5 @@
-// What an agent may read and do for the business during a call. Stored apart from the flow, and applies at once.
+// What an agent may read and do for the business during a call. Stored apart from the flow: changes apply as soon as
+// they are saved, without publishing.
 import { asList, asNumber, asRecord, asText, listIn } from '../../../screens/host/index.ts';
 
 export interface ServiceBinding {

@@ -36,8 +36,8 @@ export const takeAnswer = (now: AgentDraft, profile: VoiceAgentProfile): AgentDr
 });
 
 /**
- * Takes a newer version of the agent from the list, if somebody else has saved the agent, or if our own save got no
- * answer. Unsaved edits stay.
+ * Takes the agent from the list if its version there is newer: somebody else has saved it, or our own save got no
+ * answer. Does nothing if the owner has unsaved edits that this version lacks.
  */
 export const followList = (now: AgentDraft, listed: VoiceAgentProfile): AgentDraft =>
   listed.version > now.profile.version && (!isEdited(now) || isAsIn(now, listed))

@@ -9,7 +9,7 @@ export interface CheckedFlow {
 }
 
 type Api<Name extends keyof typeof flows> = Pick<typeof flows, Name>;
-/** Called with the result of the check, before anything is sent. */
+/** Called with the result of the check, before the agent is saved or published. */
 type Tell = (checked: CheckedFlow) => void;
 
 /** Whether the flow has no faults. */

@@ -14,7 +14,7 @@ import { readSimulation } from '../simulation.ts';
 
 interface FlowIssue {
   code: string;
-  /** The step with the issue; empty if the issue is in the settings. */
+  /** The id of the step with the issue; empty if the issue is in the settings of the whole flow. */
   node: string;
   /** The keys that lead to the field with the issue. */
   path: string[];

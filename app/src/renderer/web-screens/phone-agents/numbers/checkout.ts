@@ -36,7 +36,10 @@ export async function openCheckoutPage(address: string) {
   if (!isOpen) throw new Error(NOT_OPENED);
 }
 
-/** Tells the outcome when the owner returns from a payment page. A payment may not be confirmed yet by then. */
+/**
+ * Tells the outcome of a payment page, if this screen was opened with the address to which that page returns the owner.
+ * A payment may not be confirmed yet by then.
+ */
 export async function confirmCheckoutReturn(
   { setup, pack, session }: CheckoutReturn,
   say: Speech['say'],

@@ -116,7 +116,7 @@ export interface SavedCard {
   exp_year: number;
 }
 
-/** An automatic top-up that failed or was skipped, and why. */
+/** An automatic top-up, successful or not. `reason` says why it failed or was skipped. */
 export interface TopUpAttempt {
   created_at: string;
   status: string;

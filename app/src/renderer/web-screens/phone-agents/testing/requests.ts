@@ -68,7 +68,10 @@ export const testingApi = {
     listIn(await voiceFlowsRequest(route`/templates?language=${language}`), 'templates')
       .filter((value) => asRecord(value).source === 'saved')
       .map(readTemplate),
-  /** Replaces the template `target`, or creates a new one if `target` is a request id. */
+  /**
+   * Replaces the template `target`. If `target` is a text, creates a template, with that text as the id of the request:
+   * a request that is sent again with the same id creates no second template.
+   */
   saveTemplate: async (form: TemplateForm, target: SavedTemplate | string) =>
     readTemplate(
       typeof target === 'string'
