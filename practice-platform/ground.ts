@@ -103,7 +103,7 @@ export function openGround(server: Server, folder: string, devices: Devices) {
       const isKept = store.all().some(({ id }) => id === schoolWork()[0]!.id);
       if (!isKept) store.addEarlier([longTalk(), ...schoolWork()]);
     },
-    /** Adds a business with only the agent manager. */
+    /** Adds a business whose only agent is the agent manager, to which later agents report. */
     addNewBusiness: () => businesses.add(makeNewBusiness(practiceAccounts[0]!.id)),
     addOtherBusinesses: () =>
       store.saveOnce(() => addOtherBusinesses(practiceAccounts[0]!.id, businesses, store, waiting, needs)),
@@ -132,7 +132,10 @@ export function openGround(server: Server, folder: string, devices: Devices) {
   return { ground, routes, controls, account, end };
 }
 
-/** `shared(openAppStore)` returns the same store to every area. It is created on first use, and again after a reset. */
+/**
+ * `shared(openAppStore)` returns the same store to every area. It is created on first use, and anew after the practice
+ * platform was reset.
+ */
 function sharedStores() {
   const stores = new Map<unknown, unknown>();
   return <Store>(open: () => Store): Store => {

@@ -66,7 +66,7 @@ export function planFor({ brief, count, target }: Record<string, unknown>) {
   });
 }
 
-/** Reads from the prompt the last shape it names, the words in quotes, and requested corrections. */
+/** Reads from the prompt the last ratio it names, such as "16:9", the words in quotes, and requested corrections. */
 export function drawingOf(prompt: string, seed: number): Drawing {
   const notes = /Apply only these user notes:\n([\s\S]*?)\nOriginal image prompt:/.exec(prompt)?.[1];
   const quoted = /[“"״]([^”"״]{3,90})[”"״]/.exec(prompt)?.[1];

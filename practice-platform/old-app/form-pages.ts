@@ -1,4 +1,5 @@
-// Forms of every kind found in an office, each on a page of its own. A capture may fill in only the first one.
+// Forms of every kind found in an office, each on a page of its own. By the app's rules for captures (`fill-rules.ts`),
+// only the first one may be filled in.
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
 import type { Pages } from './visit.ts';

@@ -81,7 +81,7 @@ const pressed = new Markup(`
       alone: () => open('/notes/delete?from=alone', '_blank', 'noopener'),
       through: () => fromWindow('through', open('about:blank')),
       written: () => { const made = open(''); made.document.write('<script>fetch("' + location.origin + '/api/notes/written", { method: "POST" })</' + 'script>'); },
-      // the first write comes at once: on a busy computer, the window may be closed before the first timer
+      // the first write comes at once: on a busy computer, the app may close the new window before the first timer
       later: () => { const made = open(''); fromWindow('later-0', made); for (let at = 1; at < 40; at++) setTimeout(() => fromWindow('later-' + at, made), at * 50); },
       print: () => print(),
       credential: () => navigator.credentials.get({ digital: { requests: [{ protocol: 'openid4vp', data: {} }] } }),

@@ -1,4 +1,5 @@
-// The agent manager asks the owner scripted questions, and then sets up an agent that answers customers.
+// The agent manager, the agent that manages all others, asks the owner scripted questions. Then it sets up an agent
+// that answers customers.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, type Call, type Reply, type Routes } from '../server/routes.ts';
 import type { Audience } from './records.ts';

@@ -67,7 +67,7 @@ interface Receipt {
 export interface Service {
   version: number;
   configuration: Configuration;
-  /** Names of the tokens; their values aren't stored. */
+  /** Ids of the `endpoints` for which the owner has entered an access token. The tokens themselves aren't stored. */
   configured_tokens: string[];
   actions: Receipt[];
 }

@@ -124,7 +124,7 @@ export interface TurnResult {
   /** "model_timeout", or the reason why the AI model's decision was refused. */
   rejection?: string;
   trace?: { from: string; path: string[] };
-  /** Id of the approved answer that was given. */
+  /** Id of the entry in the flow's `topics` whose answer the agent gave. */
   topic?: string;
   receipt?: Receipt;
   /** The result of what the agent looked up or did for the caller. `service_input` is the request that led to it. */

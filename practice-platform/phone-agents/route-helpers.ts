@@ -33,7 +33,7 @@ export function routeHelpers({ accounts: { accountOf }, shared }: Ground) {
   return { state, read, write, ofProfile, workOf };
 }
 
-/** Refuses the change if somebody else has saved in the meantime. */
+/** Refuses a change that was made to the version `sent` if another version has been saved since. */
 export function expectVersion(current: number, sent: unknown) {
   if (sent !== current) throw refuse(409, 'version_conflict');
 }

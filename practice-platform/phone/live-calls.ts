@@ -48,8 +48,8 @@ export function liveCallRoutes(ground: Ground): Routes {
 }
 
 /**
- * Makes the record of a call from its conversation, for calls that exist from the start: only their conversations are
- * stored.
+ * Makes the record of a call from its conversation, for the calls that exist when the practice platform starts: only
+ * their conversations are stored.
  */
 const earlierCall = (run: Run): WatchedCall => ({
   ...{

@@ -10,7 +10,7 @@ import type { Campaign } from './records.ts';
 
 const RUN_TAKES = 5 * SECOND;
 
-/** Sends what is due, gradually over some seconds. */
+/** Sends what is due by now. A campaign takes some seconds, so each call sends only a part of it. */
 export function passTime(audience: Audience) {
   const now = Date.now();
   if (!audience.settings.is_enabled) return;
