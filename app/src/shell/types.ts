@@ -46,8 +46,8 @@ export interface Shell {
 }
 
 /**
- * The command that starts the input helper. It reads JSON requests and writes JSON answers, one a line. Its last
- * argument is `windowProcess`, the process whose windows get no input.
+ * The command that starts the input helper. The helper reads JSON requests and writes JSON answers, one a line. Add the
+ * id from `windowProcess` as the last argument: the windows of that process get no input.
  */
 export interface InputHelper {
   program: string;
@@ -229,7 +229,10 @@ export interface WindowEvents {
 export interface Seal {
   /** Plain data for `judgeRequest`, by which the view's `barrier` allows or refuses each request. */
   rule: unknown;
-  /** `mayLeave` checks all requests of the browser to this origin, including those of workers. */
+  /**
+   * `mayLeave` checks the requests to this origin that come from the page and its frames, or from no known page, such
+   * as those of shared workers.
+   */
   origin: string;
   mayLeave(request: LeavingRequest): boolean;
 }
@@ -307,7 +310,7 @@ export interface ShellPage {
 }
 
 export type PageInput =
-  /** `key` is a character, "F5", or a name such as "Return", "Up" or "PageDown". */
+  /** `key` is a character, a function key such as "F5", or a name such as "Return", "Up" or "PageDown". */
   | { type: 'key'; key: string; modifiers?: ('Alt' | 'Control' | 'Meta' | 'Shift')[] }
   /** Types the text, with a key press for each character. */
   | { type: 'text'; text: string }
@@ -561,7 +564,10 @@ export interface TrayEntry {
 }
 
 export interface Shortcuts {
-  /** Whether global shortcuts don't work on this desktop. On such a desktop, windows can't be created hidden either. */
+  /**
+   * Whether global shortcuts don't work on this desktop. On such a desktop, windows can't be hidden either: they appear
+   * as soon as they are created.
+   */
   readonly isNone?: boolean;
   /** Registers keys that work while any program has the focus. Does nothing if another program uses the keys. */
   register(keys: GlobalKeys, run: () => void): void;

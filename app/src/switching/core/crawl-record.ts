@@ -103,7 +103,7 @@ export interface CrawlRecord {
      */
     makes?: Record<string, string[]>;
     madeAlike?: Record<string, number>;
-    /** The parameters that were seen in queries, with their values. */
+    /** Each key names a parameter that was seen in a query, and its value. */
     said?: Record<string, true>;
     /**
      * Maps each parameter to the values that were seen, each with a hash of the columns and fields of the first such
@@ -224,7 +224,10 @@ export function openCrawl({ storage }: CaptureHost) {
     pressed: new Map<string, string>(),
     /** Each row that was read, with the address of the page that showed it first. Some lists only repeat known rows. */
     rowsRead: new Map<string, string>(),
-    /** Whether the crawl is running. Then the record in memory is newer than the stored one. */
+    /**
+     * Whether the loop in `loop.ts` is active. It ends only after `isRunning` has become false. Until then the record
+     * in memory is newer than the stored one.
+     */
     isWalking: false,
     /** The capture's record. Throws if there is no capture. */
     get now(): CrawlRecord {

@@ -13,7 +13,10 @@ function judging() {
     ...{ captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS, startUrl: origin },
   });
   const warnings: string[] = [];
-  /** `fail` is the error with which every page fails from now on. `stands` is the address at which the window stays. */
+  /**
+   * `fail` is the error with which every page fails from now on. `stands` is the address of the page that the window
+   * shows after a failed load, or "" if that is the failed page itself.
+   */
   const all = { fail: '', stands: '', opened: [] as string[] };
   const settling = {
     leftFor: async () => all.stands,

@@ -42,7 +42,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
   return {
     grid,
     rows,
-    /** The record that the platform gets. Only this module changes it. */
+    /** The record that the platform gets. Only this module and `grid-rows.ts` change it. */
     deep: deep as Readonly<DeepRecord>,
     hasPager: candidates.length > 0,
 
