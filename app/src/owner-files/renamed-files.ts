@@ -16,7 +16,10 @@ const SHORTEST = 8;
 /** The codes that `percentEncoded` writes for characters that may also stand unencoded in an address's path. */
 const ALLOWED = /%(24|26|2B|2C|3A|3B|3D|40)/g;
 
-/** What stands before and after the name of a folder if none of its files is named. */
+/**
+ * What stands before the name of a folder if none of its files is named. `AFTER_FOLDER` has what stands after the name
+ * and a "/" in other such places.
+ */
 const BEFORE_FOLDER = ['/', 'dir ', '_list ', '_named '];
 /**
  * What stands before a folder's name in settings. Not searched for if the folder is named like a year: a year in such a
@@ -141,7 +144,8 @@ async function namesOf<File extends Renamed>(
   await inTurns(renamed, (file) => {
     const place = join(folder, file.to);
     const fresh = [...newNames(file), ...(library ? folderFrom(library, place) : [])].map(bytesOf);
-    // a library stores a document's format separately, so a converted document keeps its name there
+    // a new file (one without `from`) may be a converted document; it keeps its name in the library, which stores the
+    // format separately
     const bare = library && !file.from ? [bytesOf(basename(place, extname(place)))] : [];
     names.push({ file, fresh, bare });
   });

@@ -44,7 +44,10 @@ export interface FileChange {
   replacedAt?: number;
   /** `earlier` also has what a program wrote to the file after an agent had deleted or replaced it. */
   wasOpen?: true;
-  /** The app itself had written the earlier version while a program ran. Usually no copy of that version was made. */
+  /**
+   * The app itself had written the earlier version while an agent's program ran. Usually no copy of that version was
+   * made.
+   */
   wasWritten?: true;
   /** The conversation of which the owner undid all changes to the file; `true` in older records. */
   undone?: string | true;

@@ -210,7 +210,10 @@ async function moveToBackground(folder: string, step: Step) {
   storeWatch(it);
 }
 
-/** Notes which files servers have open, to recognise the last lines that they write to their logs before they end. */
+/**
+ * Notes which files agents' servers have open, to recognise the last lines that they write to their logs before they
+ * end.
+ */
 async function noteOpenFiles(folder: string, step: Step) {
   const { running = [] } = watched.get(folder) ?? {};
   if ([...running].every(({ isInBackground }) => isInBackground))

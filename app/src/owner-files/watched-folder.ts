@@ -82,9 +82,9 @@ export interface Watched {
   /** The id of the newest restore point, which may be that of another run. */
   newest?: string;
   running: Set<Step>;
-  /** Maps files to the versions that the app itself wrote while programs ran. */
+  /** Maps files to the versions that the app itself wrote while agents' programs ran. */
   written: Map<string, FileState>;
-  /** Files that the owner may have changed while a program ran, and of which no copy is kept yet. */
+  /** Files that the owner may have changed while an agent's program ran, and of which no copy is kept yet. */
   doubtful: Set<string>;
   /**
    * Maps files to versions that somebody else made while no agent's program ran. Until the next one begins, `files`
@@ -95,21 +95,24 @@ export interface Watched {
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
   /**
-   * Maps files that programs had open to the hard links that the app gave them, so that an agent can't delete what they
-   * write.
+   * Maps files that programs of the owner or of other accounts had open to the hard links that the app gave them, so
+   * that an agent can't delete what these programs write.
    */
   held: Map<string, string>;
   /** The change times that files got from these hard links. They don't tell when a program changed the file. */
   timesOfLinks: Set<number>;
-  /** True if the programs ended while the app wasn't running, or while the folder was renamed or its disk unplugged. */
+  /**
+   * True if the agents' programs ended while the app wasn't running, or while the folder was renamed or its disk
+   * unplugged.
+   */
   missedEnd?: true;
   forgetting?: NodeJS.Timeout;
-  /** The copy of this record on disk, while programs run. */
+  /** The copy of this record on disk, while agents' programs run. */
   note?: Note<Stored>;
   noting?: NodeJS.Timeout | undefined;
 }
 
-/** A `Watched` folder as it is stored on disk while programs run. */
+/** A `Watched` folder as it is stored on disk while agents' programs run. */
 export interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
   repositories?: string[];
   links?: [string, string][];
