@@ -27,7 +27,7 @@ export interface ScreenRow {
   unlisted?: true;
   /**
    * Keeps the chat beside the screen, with the agent of the first of these departments that has one, else with the
-   * manager. Without `chatWith`, the screen takes the whole main area.
+   * manager, the agent that leads the others. Without `chatWith`, the screen takes the whole main area.
    */
   chatWith?: Department[];
   /** Creates a marketing agent on first use, where the chat would else open with the manager. */

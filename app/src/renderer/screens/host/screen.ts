@@ -52,13 +52,13 @@ export interface ScreenWindow {
   renameOwner(name: string): void;
   /** Call this after this screen has created a business. */
   rereadBusinesses(): Promise<void>;
-  /** Opens the sign-in, after the owner has ended this session. */
+  /** Shows the sign-in over the window. For when the app's sign-in has ended, such as by a change of the password. */
   signInAgain(): void;
 }
 
 interface GhostOptions {
   agentId(): string;
-  /** The last messages, oldest first. */
+  /** The last messages between the owner and this agent, oldest first. The suggestions are based on them. */
   recent(): { role: string; content: string }[];
   lang(): string;
   surface: '' | 'core';

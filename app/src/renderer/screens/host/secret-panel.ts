@@ -1,6 +1,6 @@
-// Keys and secrets that the platform tells only once. Request them with `openOrder`, so that none is created twice. A
-// secret stays in the window's memory until the owner has copied or dismissed it, even if the screen is left. Closing
-// the window asks first.
+// Keys and secrets that the platform tells only once. Request them with `openOrder` (`open-order.ts`), so that none is
+// created twice. A secret stays in the window's memory until the owner has copied or dismissed it, even if the screen
+// is left. Closing the window asks first.
 import { toast } from '../../controls/toast.ts';
 import { button } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
@@ -50,7 +50,7 @@ export function focusOrReadOut(control: HTMLElement, words: string) {
 
 const withoutBreaks = (text: string) => text.replace(/\s+/g, '');
 
-/** Runs `make`, which creates a secret. Meanwhile closing the window asks first, as it does during an `openOrder`. */
+/** Runs `make`, which creates a secret. Until `make` is done, closing the window asks the owner first. */
 export async function guardNewSecret<Answer>(
   { title }: Pick<ScreenContext, 'title'>,
   make: () => Promise<Answer>,

@@ -24,7 +24,10 @@ function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: Grants)
   return tabs([tab('agents', t('agents'), agents), tab('apps', t('apps'), apps)]).node;
 }
 
-/** A picker, empty until `show` gets the current grants. A dialog's `keeps` stores unsaved choices by `fields`. */
+/**
+ * A picker, empty until `show` gets the current grants. Give its `fields` to the working copy of the form around it,
+ * which then stores the owner's unsaved choices.
+ */
 export function keptGrants() {
   const chosen: Grants = { agents: new Set(), apps: new Set() };
   const given = new Set<keyof Grants>();

@@ -19,7 +19,10 @@ export * from './payment-pages.ts';
 export * from './pricing.ts';
 export { planWords } from './words.ts';
 
-/** Offers the rules to an outside check that compares them with the website's. Nothing in the app uses this object. */
+/**
+ * Offers the rules to a check that isn't part of this code: it is run from outside the app, and compares the rules with
+ * the website's. Nothing in the app uses this object.
+ */
 Object.assign(globalThis, {
   accountPlanLogic: {
     pricing,

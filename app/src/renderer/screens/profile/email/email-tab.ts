@@ -22,7 +22,7 @@ import { quickPath } from './quick-path.ts';
 import { enabledRules, note } from './sender-parts.ts';
 import { openSender } from './sender.ts';
 
-/** A key of the page's local storage: the id of the app to select first. Our code only reads this key. */
+/** A key of the page's local storage: the id of the app to select first. Nothing in our code writes it. */
 const LAST_APP = 'qve2_app_id';
 
 export function emailTab(ctx: ScreenContext): HTMLElement {

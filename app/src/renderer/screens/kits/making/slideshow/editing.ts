@@ -19,7 +19,7 @@ interface Begun {
 
 /** Stands for all slides where a slide's index is expected. The first slide has the index 1. */
 const ALL = 0;
-/** Slideshows with changes that the platform hasn't saved. */
+/** Slideshows that the platform has changed without saving the change: its saved slides are older than those shown. */
 const unsaved = new WeakSet<Slideshow>();
 
 /** Finds a slide in a newer list, in which other slides may have been inserted before it. */

@@ -134,7 +134,7 @@ export interface Slideshow {
   outputFormat: string;
   visualStyle: string;
   contentStyle: string;
-  /** Whether the slides have graphics. Missing in some answers. */
+  /** Whether the slides show images besides their texts. Missing in some answers. */
   withGraphics?: boolean;
   enhanced: boolean;
   textAlign: string;

@@ -160,7 +160,10 @@ function restoredCount(count: number, style: string, salesBridge: boolean) {
   return salesBridge && count < 5 ? 6 : count || 6;
 }
 
-/** What the owner has written, chosen or looked up for a brief. Two briefs are compared by this text. */
+/**
+ * The texts, pictures and copied writing style that the owner has put into a brief, as one text by which two briefs are
+ * compared. Choices from lists, such as the visual style, are left out.
+ */
 export const writtenIn = ({ photos, ...brief }: Brief): string =>
   JSON.stringify([
     ...[brief.goal, brief.topic, brief.researchTopic, brief.featured, brief.ctaUrl],

@@ -26,7 +26,7 @@ export const newDraft = (language: string) => ({
   publish: readPublishOptions(),
   timezone: localTimeZone(),
   note: '',
-  /** The saved notes as the owner has changed them, by id. */
+  /** The texts of the saved notes by id, with the owner's unsaved changes. The `note` above is a new one. */
   notes: new Map<string, string>(),
 });
 
@@ -65,7 +65,7 @@ export type Fields = Record<string, unknown>;
 /**
  * The draft as the fields that `openCopy` stores on the disk while the owner's changes are unsaved. The draft's id is
  * missing, since it is the key of the stored fields.
- * Each setting is a separate field, so that two people can change different settings.
+ * The settings are separate fields because a save merges the owner's changes with those of others field by field.
  */
 export function fieldsOf({ id: _, notes, configuration, publish, ...draft }: Draft): Fields {
   const { fixed, choices, reference_blocks, ...made } = configuration;
