@@ -221,7 +221,7 @@ async function connect(shown: Shown) {
     showSignIn(cardAfter(), attempt);
   } catch (failure) {
     const card = cardAfter();
-    // shows no failure if the owner has declined the request meanwhile
+    // shows no failure if the owner has declined the request while the sign-in was being started
     if (card.view.stage === 'idle') fail(card, failure);
   }
 }

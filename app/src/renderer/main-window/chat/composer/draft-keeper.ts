@@ -211,7 +211,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   const hasUnsentNewConversation = (agentId: string) =>
     begunWith.has(agentId) || (open.agentId === agentId && !open.conversationId && hasContent(draftAt(open)));
 
-  /** The current keys of the agent's conversations that have a draft. */
+  /** The `conversationId` (see `DraftPlace`) of each of the agent's conversations that has a draft. */
   const placesWithWords = (agentId: string): string[] =>
     [...memory].flatMap(([key, draft]) => {
       const [agent = '', conversation = ''] = JSON.parse(key) as string[];

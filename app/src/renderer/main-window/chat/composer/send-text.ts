@@ -87,7 +87,7 @@ export async function sendText(
 }
 
 interface Elsewhere extends SendOptions {
-  /** The calls to the business that the agent belongs to. */
+  /** The functions that call the platform for the business that the agent belongs to. */
   calls: BusinessCalls;
   /** Called when sending fails, instead of a notice. Gets the message's bubble if one is shown. */
   failed?(bubble: HTMLElement | undefined, failure: unknown): void;
@@ -210,7 +210,7 @@ export function hasArrived(
     return void showWhatArrived();
   }
   if (one.kind === 'answer' && !one.isListed) transcript().append({ role: 'user', content: one.words });
-  // the conversation may have been reopened meanwhile, and already follow the run
+  // if the conversation was reopened while the message was being sent, it may already follow the run
   if (!state.run.busy || state.run.runId !== runId) followStartedRun(runId);
   setActivity(() => t('thinking'));
 }

@@ -28,8 +28,8 @@ const sentChanges = stateOfVisit('agent', () => ({
    */
   moves: new Map<string, ConversationPatch>(),
   /**
-   * The conversations that the owner has read. A list that was requested before the platform's answer may still call
-   * them unread.
+   * The conversations that the owner has read. A list that was requested before the platform had marked them as read
+   * may still call them unread.
    */
   readMarks: [] as { id: string; isAnswered: boolean }[],
 }));

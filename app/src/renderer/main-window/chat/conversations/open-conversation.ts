@@ -121,8 +121,8 @@ export function newConversation() {
 }
 
 /**
- * Shows an empty new conversation in place of one that was just archived. What the owner has typed there meanwhile
- * moves along, and a panel over the chat stays open.
+ * Shows an empty new conversation in place of one that was just archived. What the owner has typed there since opening
+ * it moves along, and a panel over the chat stays open.
  */
 export function leaveArchived(takesFocus: boolean) {
   drafts.moveWithTypedText(() => moveTo(place.agentId, nextNew(place.agentId)));

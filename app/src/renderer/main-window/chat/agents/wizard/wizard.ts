@@ -39,7 +39,7 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
     if (answer.mode === 'ready' && answer.agent) propose(answer.agent, role.value === described);
   }
 
-  /** Shows the questions. `takesFocus` is false if the owner has gone on to another field meanwhile. */
+  /** Shows the questions. `takesFocus` is false if the owner went on to another field while the platform was answering. */
   function ask(texts: string[], takesFocus: boolean) {
     // without a placeholder, the caret of an empty `dir="auto"` field ignores the page's direction
     asked = texts.map((question) => ({
@@ -55,7 +55,7 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
     if (takesFocus) asked[0]?.field.focus();
   }
 
-  /** Fills in the proposed agent. What the owner has written about its job meanwhile stays. */
+  /** Fills in the proposed agent. What the owner wrote about its job while the platform was answering stays. */
   function propose(agent: Proposed, fillsRole: boolean) {
     if (!name.value.trim()) name.value = agent.name ?? '';
     if (fillsRole) role.value = agent.role || agent.description || role.value;
