@@ -114,7 +114,10 @@ export async function watchWriting(
   const changes = new Map<string, Change[]>();
   /** When the `followed` programs have written to a disk. */
   const saved: Span[] = [];
-  /** When they have written anywhere, perhaps only to draw a window, or to a page that isn't counted a second time. */
+  /**
+   * When they have written anywhere. That may only have drawn a window; or changed a part of a file (a page) again, which
+   * the system doesn't count as written to a disk (see `UNWRITTEN_MS`).
+   */
   const wrote: Span[] = [];
   let lookedAt = beganAt;
   /** The times of the last two regular looks. By the later one, all changes before the earlier one were reported. */
