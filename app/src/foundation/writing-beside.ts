@@ -115,8 +115,8 @@ export async function watchWriting(
   /** When the `followed` programs have written to a disk. */
   const saved: Span[] = [];
   /**
-   * When they have written anywhere. That may only have drawn a window; or changed a part of a file (a page) again, which
-   * the system doesn't count as written to a disk (see `UNWRITTEN_MS`).
+   * When they have written anywhere. That may only have drawn a window, or changed a part of a file (a page) again. The
+   * system doesn't count the latter as written to a disk (see `UNWRITTEN_MS`).
    */
   const wrote: Span[] = [];
   let lookedAt = beganAt;
