@@ -578,7 +578,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     openToOwner: (isOpen: boolean) => void (isOpenToOwner = isOpen),
     /** Moves the clock that decides when posts are published. */
     moveClock: posts.moveClock,
-    /** Sets whether this platform can check posts; older ones can't. */
+    /** Sets whether posts can be checked. Older versions of the platform lack the route for that. */
     offerCheck: (isOffered: boolean) => void (hasCheck = isOffered),
     /** Somebody comments on the latest published post. */
     comment(text: string, author = 'Gal Peretz', title = '') {

@@ -102,7 +102,7 @@ export function openPosts({ hubs, hubOf, itemOf, accountsOf, later, onPublished 
     return post;
   }
 
-  /** Refuses to plan a post that the platform couldn't publish. */
+  /** Refuses to plan a post whose time has passed, or whose account or format doesn't fit its network. */
   function checked(
     hub: Hub,
     item: Item,

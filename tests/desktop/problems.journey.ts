@@ -136,7 +136,7 @@ test.skipIf(!hasPracticeDesktop)(
     await app.mainView();
     // this hidden window starts a little later, and the first `killPage` has to end its page too
     await app.pageOf('launcher');
-    // the oldest process is the window's own
+    // spares the oldest process, which belongs to the main window itself, not to the page in it
     const killPage = () =>
       renderers(app)
         .slice(0, -1)

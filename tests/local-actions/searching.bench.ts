@@ -108,7 +108,10 @@ function walkPlainly(folder: string, plainly: Search['plainly']) {
   }
 }
 
-/** How long a page's call to the main process takes at most during a search. A median, since any call may be slow. */
+/**
+ * The longest time that a page's call to the main process takes during a search. For each search this is the median of
+ * several rounds, since any single call may be slow.
+ */
 async function bridgeMeanwhile(
   { page }: PracticeApp,
   run: (search: Search) => Promise<{ status: string }>,
