@@ -17,7 +17,10 @@ export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
   const marks = makeReplayMarks();
   let isClosed = false;
 
-  /** Follows a conversation's runs, with all requests in the business of the caller (`withBusiness`). Never fails. */
+  /**
+   * Follows a conversation's runs. Never fails. If it is called within `withBusiness`, all its requests are made for
+   * that business.
+   */
   function follow({
     agentId,
     conversationId,
@@ -46,7 +49,10 @@ export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
 
   return {
     follow,
-    /** Stops following a conversation, without a `run:settled`. False if the conversation isn't followed. */
+    /**
+     * Stops following a conversation, without sending `run:settled`, the event that tells why the app no longer follows
+     * a run. False if the conversation isn't followed.
+     */
     stop(agentId: string, conversationId: string): boolean {
       const follower = followers.get(keyOf(agentId, conversationId));
       if (!follower?.isLive()) return false;

@@ -226,8 +226,8 @@ function accepted(id: string, { conversation, run_id, followup_run_id }: Fields)
 }
 
 /**
- * The answer to a message, even after a restart. Undefined if the message never arrived, or was refused a while ago.
- * Fails if the message was refused just now, or if its result can't be found out.
+ * The answer to a message, even after a restart. Undefined if the message never arrived, or was refused more than a
+ * minute ago (`ASKED_WITHIN_MS`). Fails if it was refused within the last minute, or if its result can't be found out.
  */
 export async function endOfMessage(id: string): Promise<Fields | undefined> {
   const here = leaving.get(id);

@@ -107,7 +107,7 @@ export function setNotify({ channels, email }: Partial<NotifyChoices> = {}): Pro
     const prefs = prefsOf(await ask('GET', NOTIFY, undefined, SAVE_LIMIT));
     if (Array.isArray(channels)) prefs.channels = channels.filter(isNotifyChannel);
     if (typeof email === 'string') prefs.email = trimmed(email, LONGEST_EMAIL);
-    // another owner may have signed in meanwhile
+    // another owner may have signed in since this save was requested
     if (loadSessionSecret() !== session) throw new Error('signed out meanwhile');
     const saved = prefsOf(await ask('PUT', NOTIFY, prefs, SAVE_LIMIT));
     return { channels: saved.channels, email: saved.email };

@@ -37,7 +37,7 @@ test.each<[string, JourneyIssue[], saving: Fate, approval: Fate, told: string, s
 ])(
   'approving a workflow when %s: the outcome, and what counts as saved',
   async (_, ours, saving, approval, told, saved) => {
-    // skips the pause before the app asks again
+    // skips the pauses after which the app checks whether an unanswered approval has arrived
     vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next));
     vi.stubGlobal('qv2', { settleWrite: async () => {} });
     const words = ({ name, status }: JourneyWorkflow) => `${name} ${status}`;

@@ -73,7 +73,7 @@ export function journeyApi(request: Request) {
   /** The journey as the platform has it now. */
   async function current({ id, name }: Pick<JourneyWorkflow, 'id' | 'name'>) {
     const sort = { key: 'updated', direction: 'desc' } as const;
-    // if the journey was renamed meanwhile, it's among those that were changed last
+    // a journey that was renamed since `name` was read is among those that were changed last
     for (const search of name ? [name, ''] : ['']) {
       const found = (await library({ search, page: 0, sort })).rows.find((one) => one.id === id);
       if (found) return found;

@@ -88,8 +88,8 @@ const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => 
 });
 
 /**
- * Whether two shifts overlap. This tells on which day a corrected night shift begins: 00:30–07:00 overlaps the stored
- * shift, which began before midnight, only on the next day.
+ * Whether two shifts overlap. A corrected shift is put on the day on which it overlaps the stored one: 00:30–07:00
+ * overlaps a shift that began before midnight only on the next day.
  */
 const overlap = (one: Times, other: Times) =>
   Date.parse(one.start_at) < Date.parse(other.end_at) && Date.parse(other.start_at) < Date.parse(one.end_at);

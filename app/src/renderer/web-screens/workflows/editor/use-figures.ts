@@ -7,8 +7,8 @@ const NEXT_MS = 3000;
 const isUnderWay = ({ status }: { status: string }) => ['active', 'waiting', 'running'].includes(status);
 
 /**
- * The journey's runs and counters, read at the opening, after each change, and regularly while shown. If reading fails,
- * the last figures stay and nothing is thrown, because the change itself has worked.
+ * The journey's runs and counters, read at the opening and regularly while shown. Call `readAgain` after a launch or a
+ * change of a run. If reading fails, the last figures stay and nothing is thrown, because the change itself has worked.
  */
 export function useFigures(
   api: JourneyApi,
