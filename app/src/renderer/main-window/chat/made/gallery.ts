@@ -37,7 +37,7 @@ function shownBody() {
   return currentView() === 'artifacts_title' ? $('workspace-body') : undefined;
 }
 
-/** Asks the platform again instead of using `readArtifacts`, since a running agent may have made more meanwhile. */
+/** Asks the platform again, since the last answer of `readArtifacts` may lack what a running agent has made later. */
 function reload() {
   const body = shownBody();
   if (!place.agentId) return body?.replaceChildren(emptyNote());

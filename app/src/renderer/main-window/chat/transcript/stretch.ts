@@ -65,7 +65,7 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
 
   /**
    * Removes the rows from the page. Returns a function that removes the elements still left between them, which `draw`
-   * puts back. Call it after the other features have removed what they had drawn for these rows.
+   * puts back. Call that function once the other features have removed what they had drawn for these rows.
    */
   function leave() {
     const leaving = elements();

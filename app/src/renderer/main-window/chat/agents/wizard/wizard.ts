@@ -39,7 +39,7 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
     if (answer.mode === 'ready' && answer.agent) propose(answer.agent, role.value === described);
   }
 
-  /** Shows the questions. `takesFocus` is false if the owner went on to another field while the platform was answering. */
+  /** Shows the questions. `takesFocus` is false if the focus has moved since the owner asked for suggestions. */
   function ask(texts: string[], takesFocus: boolean) {
     // without a placeholder, the caret of an empty `dir="auto"` field ignores the page's direction
     asked = texts.map((question) => ({
