@@ -42,8 +42,8 @@ let log = openLineLog('', LARGEST_LOG);
 const turns = makeTurns<'undo'>();
 
 /**
- * Opens the log. It can be used before the returned promise is fulfilled, which also waits until old backups are
- * removed.
+ * Opens the log, which can be used at once. The returned promise is fulfilled when old backups of files have been
+ * deleted.
  */
 export function openActivityLog(profileFolder: string) {
   log = openLineLog(join(profileFolder, 'activity-log.jsonl'), LARGEST_LOG);
@@ -131,7 +131,8 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
 }
 
 /**
- * Whether an action may have written its file. True if the app was killed meanwhile, since the outcome is unknown then.
+ * Whether an action may have written its file. True also if the app was killed during the action, since the outcome is
+ * unknown then.
  */
 export const mayHaveWritten = ({
   status,

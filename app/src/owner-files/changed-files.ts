@@ -205,7 +205,7 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
   });
 }
 
-/** Whether an action has written its file. If the app was killed meanwhile, the file may still be as it was. */
+/** Whether an action has written its file. If the app was killed during the action, the file may still be as it was. */
 const hasWritten = async ({ outcome_unknown, resolved_path = '', sha256_before = '' }: ActivityRow) =>
   !outcome_unknown || (await sha256File(resolved_path)) !== sha256_before;
 
