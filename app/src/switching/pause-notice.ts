@@ -3,8 +3,8 @@ import { captureFailureWord, pauseFailure, type CaptureFailureWord } from '../sh
 
 /**
  * Why a capture has paused. The owner may have to sign in to the application (`login`) or to the platform (`session`),
- * or free disk space (`full`). `refused`: the platform didn't take the captured data. `unfinished`: all is captured,
- * but the platform couldn't be reached to end the capture.
+ * or free disk space (`full`). The platform couldn't be reached (`unreachable`), or didn't take the captured data
+ * (`refused`). `unfinished`: all is captured, but the platform couldn't be reached to end the capture.
  */
 export type PauseNotice =
   'login' | 'session' | 'failed' | 'full' | 'unreachable' | 'refused' | 'unfinished' | 'slept';

@@ -243,7 +243,8 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       // otherwise a page that doesn't finish loading could block the queue of actions
       if (!crawl()) capture?.source.cancelLoading();
       return queued(async () => {
-        // if the platform has refused the session, signs in again; otherwise the capture could never be finished
+        // if the platform has refused the session, asks it again who is signed in: the owner may have signed in since,
+        // and only then can the capture be finished
         if (signedInOwner().isRefused()) await identify();
         if (crawl()) await capture?.engine.stop();
         else {

@@ -20,7 +20,9 @@ export const captionFonts = ['heebo-hebrew-wght-normal.woff2', 'heebo-latin-wght
 
 const HEBREW = 'U+0307-0308,U+0590-05FF,U+200C-2010,U+20AA,U+25CC,U+FB1D-FB4F';
 
-/** The page's HTML. The caller adds the script that controls the page's time, by `withClock`. */
+/**
+ * The page's HTML. The caller must add the page's clock by `withClock`. Overlays that are pages have their own already.
+ */
 export function buildLayerPage({ width, height, captions, overlays, fontService }: LayerOptions): string {
   const vertical = isVertical(width, height);
   const pages = captionPages(captions?.words ?? [], {

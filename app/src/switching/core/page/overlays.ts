@@ -74,7 +74,7 @@ export function swDismissOverlay({ safety = {} }: { safety?: Vocabulary } = {}) 
         element.click();
         clicked++;
       } catch {
-        // this control can't be clicked, but the other one may close the layer
+        // this control can't be clicked, but the next one may close the layer
       }
     }
   }
