@@ -25,7 +25,7 @@ interface Parts {
   ctx: ScreenContext;
   calls: ReturnType<typeof systemRights>;
   appId(): string;
-  /** The groups or agents that a right may be limited to. */
+  /** The WhatsApp groups, or the agents, that a right may be limited to. */
   places(scope: 'group' | 'agent'): Named[];
   listOf: AppList;
   /** Called when a right was granted or revoked. */

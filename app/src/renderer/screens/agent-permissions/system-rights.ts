@@ -21,7 +21,7 @@ export interface Wish {
   phone: string;
   name: string;
   scope: Scope;
-  /** The group or agent that the right is limited to. */
+  /** The id of the WhatsApp group or agent that the right is limited to. */
   place: string;
 }
 

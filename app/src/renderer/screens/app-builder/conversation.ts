@@ -1,4 +1,4 @@
-// The conversation with the builder of one app, and its latest build.
+// The conversation with the builder, which is the platform's AI that writes the open app; and the app's latest build.
 import { loadingNote } from '../../controls/load-notes.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { fill, h, readFailure } from '../host/index.ts';

@@ -1,4 +1,4 @@
-// The hub's statistics, and all open tenders.
+// The App Hub's statistics, and all open tenders, in which owners ask for proposals to build an app.
 import { button } from '../../shared/element.ts';
 import { rowsAnew } from '../../shared/long-list.ts';
 import { joined } from '../../words/figures.ts';

@@ -10,7 +10,7 @@ import { messageTime } from '../../../words/relative-time.ts';
 import { lostText } from './restore-words.ts';
 
 const ACTS = ['recreate', 'replace', 'remove'] as const;
-/** The word for what the owner did to a file. The key is what the restore would do to this file. */
+/** The word beside a file that was added or deleted; a changed file has none. The key is what the restore would do. */
 const OWNERS_ACT = { recreate: 'work_deleted', remove: 'work_added', replace: '' } as const;
 const FILES_IN_A_GROUP = 100;
 

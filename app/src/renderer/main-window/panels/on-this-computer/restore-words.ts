@@ -43,7 +43,10 @@ export const lostText = (lost?: Uncovered) =>
     lost?.more && t('restore_point_uncovered_more'),
   );
 
-/** Says that nothing has changed. If files have changed but can't be restored, names these files instead. */
+/**
+ * Says that nothing has changed, or names the changed files that can't be restored. If the folder has too many files to
+ * back up all of them, says that too.
+ */
 export const nothingText = (lost?: Uncovered) =>
   lost?.count ? lostText(lost) : lines(t('restore_point_nothing'), lostText(lost));
 

@@ -49,7 +49,7 @@ export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, e
       return true;
     },
   });
-  /** Saves the whole skill, but keeps what an agent has changed meanwhile. */
+  /** Saves the whole skill, but keeps what an agent has changed since the owner began to edit it. */
   async function saveChanges(id: string) {
     let latest: Skill | undefined;
     return saveOver<Values, unknown>(kept!, {

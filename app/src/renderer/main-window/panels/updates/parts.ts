@@ -57,7 +57,10 @@ export function notesPart({ most = Infinity, heading = '' } = {}) {
   };
 }
 
-/** A button for the full download. `tell` gets the reason if the download can't be opened, else an empty text. */
+/**
+ * A button that opens the address of the full installer in the browser. `tell` gets the reason if that isn't possible,
+ * else an empty text.
+ */
 export function downloadButton(label: () => string, tell: (sentence: () => string) => void) {
   return button('', label, async () => {
     const answer = await qv2.updateOpenDownload().catch(() => null);

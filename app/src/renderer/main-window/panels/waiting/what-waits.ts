@@ -34,8 +34,8 @@ interface WhatWaits {
   /** How many approvals the owner wants to see. */
   most: number;
   /**
-   * Set if more approvals may wait than are listed. `next`: they are shown if the owner asks for more. `later`: they
-   * are shown once the platform lists them.
+   * Set if more approvals may wait than are listed. `next`: they are shown if the owner asks for more. `later`: the
+   * platform lists no more of them until the owner has decided on some of those shown.
    */
   further?: 'next' | 'later';
   requests: WaitingRequest[];

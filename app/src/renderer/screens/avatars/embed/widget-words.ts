@@ -1,5 +1,5 @@
 // The look and the texts of a visitor's call: the owner's settings, and default texts in the avatar's language. The
-// field names are those that the player expects.
+// field names are those that the player expects, the avatar provider's element that shows a call on a website.
 import { asRecord, asText } from '../../host/index.ts';
 import { avatarLocale } from '../languages.ts';
 import type { Config } from '../records.ts';

@@ -20,7 +20,10 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   let hasFailed = false;
   let hasOpened = false;
   const part = partOf(ctx.host);
-  /** Opens the payment pages. Each has a key: "topup", "portal", or a package's id. */
+  /**
+   * Opens the payment pages. Each has a key: "topup", a package's id, or "portal" for the page where the owner manages
+   * the subscription.
+   */
   const payment = paymentPage(part.ctx, 'avatar minutes', {
     changed: () => paint(),
     opened: () => void (hasOpened = true),

@@ -1,4 +1,5 @@
-// What the builder can be asked to do. An account is offered the capabilities that the platform allows it.
+// What the builder (the build room's agent) can be asked to do. An account is offered the capabilities that the
+// platform allows it.
 import { h } from '../../host/index.ts';
 import { icon } from '../../kits/making/index.ts';
 import { t, type RoomWord } from '../words.ts';

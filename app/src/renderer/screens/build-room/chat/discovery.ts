@@ -1,4 +1,4 @@
-// Shown in an empty conversation: what the builder can be asked for, and other screens to open.
+// Shown in an empty conversation: what the builder (the build room's agent) can be asked for, and screens to open.
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { fill, h } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';

@@ -21,9 +21,9 @@ export function detailView(screen: Shell): View {
   const { state } = screen;
   const shown = () => state.detail!;
   const name = joined(shown().spec.title, ...knownNames(shown()));
-  // Each opening of the contract has a shell of its own, so that the main process can tell the openings apart. If the
-  // owner sends a reminder, leaves before the platform has answered, comes back and presses again, the main process
-  // sends no second reminder, but returns the answer to the first request.
+  // Each opening of the contract has its own `shell`, the object that sends the view's requests. So the main process
+  // can tell the openings apart: if the owner sends a reminder, leaves before the platform has answered, comes back and
+  // presses again, the main process sends no second reminder, but returns the answer to the first request.
   const { shell, leave } = shellForView(screen, () => name);
 
   const heading = livePart(
