@@ -1,5 +1,5 @@
-// Routes for tests of how screens reach the platform: an echo, a route that accepts only a short-lived token in place of
-// the session cookie, a large upload, and streams.
+// Routes for tests of how screens reach the platform: an echo, a route that accepts only a short-lived token in place
+// of the session cookie, a large upload, and streams.
 import { createHash } from 'node:crypto';
 import { gzipSync } from 'node:zlib';
 import type { Accounts } from '../accounts/accounts.ts';

@@ -1,4 +1,5 @@
-// Tests the page beside the conversation by calling `qv2` directly. `preview-tab.journey.ts` tests the page's tab.
+// Tests the page beside the conversation by calling `qv2` directly: the functions by which the window's own page calls
+// the main process. `preview-tab.journey.ts` tests the tab in which the owner sees the page.
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';

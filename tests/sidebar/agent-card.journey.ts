@@ -17,7 +17,7 @@ test('the card sends only what changed, and a refused change goes back to what w
   const { page, platform, qv2 } = app;
   const card = page.locator('#agent-drawer');
 
-  // the card gets no persona from the platform this time, and the list of agents has no row for the manager
+  // Maya is the agent manager, whom the platform's list of agents leaves out; this time it doesn't send her persona
   platform.answer('GET /api/agents/{agent}/identity', { body: { agent: { name: 'Maya' } }, times: 1 });
   await page.locator('#messages .start').waitFor();
   await press(app, 'Agent card');

@@ -13,7 +13,7 @@ const office = {
   made_by_an_agent: true,
 };
 
-/** The agents below the manager, with the names of sections in brackets. */
+/** The agents in the order of the sidebar, without the agent manager, with the names of sections in brackets. */
 const listed = ({ page }: Journey) =>
   expect.poll(async () => {
     const names = await page

@@ -91,7 +91,10 @@ function spokenIn(language: string) {
 const NAMES = ['Done For You'];
 const isSentence = /^\P{L}*[A-Z][a-z]*([ ,’']+[A-Za-z]{2,}){2}/u;
 
-/** Returns a test for these texts, also with their placeholders filled in, and for the parts between placeholders. */
+/**
+ * Returns a function that tells whether a text is one of these, also with the placeholders filled in, or is a part
+ * between placeholders.
+ */
 function matcher(texts: string[]) {
   const pieces = texts.flatMap((text) => text.split(PLACEHOLDER).filter((piece) => lettersOf(piece) > 7));
   const whole = new Set([...texts, ...pieces].map((text) => text.trim()));
