@@ -97,5 +97,8 @@ export type Qv2 = AccountCalls<typeof requests> & {
 /** The calls for one business. Each object of this type always calls for the same business. */
 export interface BusinessCalls extends CallsOfBusiness<typeof requests> {}
 
-/** The object that the bridge gives to a page. In our code use `qv2In` instead of `inBusiness`. */
+/**
+ * The object that the bridge gives to a page. Our code calls `qv2In` (`renderer/shared/qv2.ts`) instead of `inBusiness`:
+ * it makes only one object for each business.
+ */
 export type PublishedQv2 = Qv2 & { inBusiness(id: string, visit?: string): BusinessCalls };

@@ -27,7 +27,7 @@ export interface FolderEntry {
   name: string;
   path: string;
   isFolder: boolean;
-  /** Whether the page asked for files of other types. Such a file is shown only together with hidden files. */
+  /** Whether the file has none of the wanted types (`accept`). It is then shown only together with hidden files. */
   isOther?: boolean;
 }
 
@@ -36,7 +36,7 @@ export interface Listing {
   parent: string | null;
   /** Folders first, then files, both in the order of their names. */
   entries: FolderEntry[];
-  /** The path that the page asked for, if it is a file. Then `folder` is the folder around the file. */
+  /** The path given to `list`, if it is a file. Then `folder` is the folder around the file. */
   file?: string;
 }
 

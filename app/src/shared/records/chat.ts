@@ -220,7 +220,7 @@ export interface SentMessage {
 /** The most pictures in one message. If there are more, the owner is told before sending. */
 export const MOST_PICTURES = 10;
 
-/** A message that the window sends. The platform gets only the fields listed here. */
+/** A message that the window sends. Nothing that a page adds to these fields reaches the platform. */
 export interface ChatStartInput {
   message: string;
   /** The message's id, made when the owner pressed "Send". The id stays the same when the message is sent again. */

@@ -29,8 +29,8 @@ export interface CatalogConnector {
   token_fallback?: boolean;
   instances: ConnectionInstance[];
 
-  // the fields below are set only for the platform's own connectors. `lane` is "composio" for those that the
-  // integration service runs.
+  // the fields below are set only for connectors in the platform's own list. If the integration service runs such a
+  // connector all the same, `lane` is "composio".
   lane?: string;
   composio_slug?: string;
   docs?: string;

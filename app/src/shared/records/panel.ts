@@ -25,7 +25,7 @@ export interface AgentTask {
 
 export interface Reactivation {
   ok?: boolean;
-  /** Set if the task has changed meanwhile. Then `detail` says how. */
+  /** Set if the task has changed since the page read it. Then `detail` says how. */
   conflict?: true;
   detail?: string;
 }
