@@ -16,7 +16,10 @@ interface Ways {
   item(): ItemDetail['item'] | undefined;
   load(): Promise<ItemDetail | undefined>;
   chooseFormat(format: string): void;
-  /** Opens the item's review, which shows the slides beside every tab. The tab "copy" has the texts. */
+  /**
+   * Opens the item's review, where the owner changes the texts on the tab "copy", or the slides. These are beside every
+   * tab, so "comments", the first tab, is opened for them.
+   */
   edit(tab: 'copy' | 'comments'): void;
   /** Called when the owner has approved the fixed version, which is then the one to publish. */
   approved(): void;

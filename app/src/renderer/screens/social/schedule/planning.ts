@@ -34,7 +34,10 @@ const NOTHING: Draft = { text: '', files: [] };
 interface Ways {
   /** Called when something that is shown has changed. */
   changed(): void;
-  /** Opens the item's review, which shows the slides beside every tab. The tab "copy" has the texts. */
+  /**
+   * Opens the item's review, where the owner changes the texts on the tab "copy", or the slides. These are beside every
+   * tab, so "comments", the first tab, is opened for them.
+   */
   edit(tab: 'copy' | 'comments'): void;
   /** Whether the preview still shows what will be published. */
   isAsSeen(): Promise<boolean>;

@@ -13,7 +13,10 @@ interface VideoOrders {
 }
 
 interface OrderSteps {
-  /** Whether price and choices are still as shown. If not, the view shows the new ones, and `isOrdering` is false. */
+  /**
+   * Returns whether price and choices are still as shown. If not, it has to show the new ones and set `isOrdering` to
+   * false itself.
+   */
   isShown(): Promise<boolean>;
   /** Runs the order of one video. It needn't show why an order has failed: `VideoOrders.error` says so. */
   place(order: () => Promise<void>): Promise<unknown>;
