@@ -87,7 +87,7 @@ export async function sendText(
 }
 
 interface Elsewhere extends SendOptions {
-  /** The functions that call the platform for the business that the agent belongs to. */
+  /** The calls to the main process for the business that the agent belongs to. */
   calls: BusinessCalls;
   /** Called when sending fails, instead of a notice. Gets the message's bubble if one is shown. */
   failed?(bubble: HTMLElement | undefined, failure: unknown): void;

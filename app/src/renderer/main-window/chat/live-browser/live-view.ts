@@ -57,8 +57,8 @@ const live = {
 };
 
 /**
- * Maps each agent's id to the functions that call the platform for this agent's business, even if the owner has opened
- * another one.
+ * Maps each agent's id to the calls to the main process for the agent's own business, which work even if the owner has
+ * opened another one.
  */
 const callsFor = new Map<string, BusinessCalls>();
 const control = makeBrowserControl(

@@ -26,7 +26,7 @@ export interface Transcript {
   clear(): void;
   /** Shows suggested requests, "loading" or a failure instead of messages, until the first row is added. */
   showInstead(content: HTMLElement, afterMs?: number): void;
-  /** Shows a conversation's messages for the first time, at their end. Messages sent meanwhile stay. */
+  /** Shows a conversation's messages for the first time, at their end. Messages sent while it was being read stay. */
   open(messages: ChatMessage[]): void;
   /**
    * Shows the messages after they have been read again. Removes what `append` and `add` have added, except a reply that

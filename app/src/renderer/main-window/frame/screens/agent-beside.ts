@@ -26,7 +26,10 @@ export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => bool
   else await ensureChatAgent();
 }
 
-/** Opens the manager or the first agent if none is open. Returns the agent's id; empty if there are no agents. */
+/**
+ * If no agent is open, opens the agent that manages all others, or else the first one. Returns the open agent's id;
+ * empty if there are no agents.
+ */
 export async function ensureChatAgent(): Promise<string> {
   const first = firstAgentId();
   if (!place.agentId && first) await loadIntoChat(first);

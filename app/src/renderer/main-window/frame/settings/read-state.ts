@@ -23,7 +23,10 @@ const all: { state(): ReadState; readAgain(): Promise<void>; doubt(): void }[] =
 
 let own: BusinessCalls | undefined;
 
-/** The calls to the business that was open when the settings opened. The settings stay with this business. */
+/**
+ * The calls to the main process for the business that was open when the settings opened. The settings stay with this
+ * business.
+ */
 export const ownCalls = () => (own ??= qv2OfOpenBusiness());
 
 /** A value from the platform that any number of rows can share. */

@@ -12,8 +12,9 @@ export const businesses = {
 };
 
 /**
- * The calls to the open business. Call this when a view is built or an action begins, never after a wait, and keep the
- * result: all calls then go to the same business, even if the owner opens another one.
+ * Returns the calls to the main process for the open business. Use this function when a view is built or an action
+ * begins, never after a wait, and keep the result: all calls are then for the same business, even if the owner opens
+ * another one.
  */
 export const qv2OfOpenBusiness = () => qv2In(businesses.selected);
 

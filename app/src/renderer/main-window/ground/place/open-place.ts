@@ -61,7 +61,7 @@ export function stillHere(scope: Scope): () => boolean {
   return () => visit === visitOf(scope);
 }
 
-/** Whether this conversation is open, even if the owner has left and reopened it meanwhile. */
+/** Whether this conversation is open now. It doesn't matter whether the owner has left and reopened it before. */
 export function isOpen(agentId: string, conversation: string): boolean {
   return open.agentId === agentId && conversationKey() === conversation;
 }

@@ -16,7 +16,10 @@ export interface Way {
   agentId?: string;
   agentName?: string;
   conversationId?: string;
-  /** A text for the message box, used if the box is empty. Without an agent, the text goes to the manager. */
+  /**
+   * A text for the message box, used if the box is empty. Without `agentId`, the text is for the agent that manages all
+   * others.
+   */
   draft?: string;
   /** The approval whose card the owner wants to see. */
   approval?: PendingApproval;
