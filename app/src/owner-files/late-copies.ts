@@ -61,7 +61,10 @@ export async function saveRest(id: string) {
   else underway.delete(id);
 }
 
-/** Adds to the restore point what has been changed, deleted or replaced meanwhile, as far as it could be copied. */
+/**
+ * Adds to the restore point what has been changed, deleted or replaced since `saveRest` was called, as far as it could
+ * be copied.
+ */
 export async function saveEndangered(id: string) {
   const saving = await underway.get(id);
   if (saving) await turns.take([id], () => saveTouched(saving));

@@ -156,7 +156,7 @@ export async function unlinkedAmong(
   return unlinked;
 }
 
-/** Files that a program has finished and renamed meanwhile, such as a download: their old and new paths. */
+/** The old and new paths of those changed files that a program has finished and renamed, as it does with a download. */
 export async function movedByPrograms(
   { folder, held }: Watched,
   changes: FileChange[],
