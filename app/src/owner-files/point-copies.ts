@@ -330,7 +330,7 @@ export async function copyDatabase(folder: string, rel: string, copy: string): P
   return copied !== undefined;
 }
 
-/** Copies a database with its journals, locked if possible. Undefined if it changed meanwhile without a lock. */
+/** Copies a database with its journals, locked if possible. Undefined if it wasn't locked and changed while copied. */
 async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: string, parts: string[]) {
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
