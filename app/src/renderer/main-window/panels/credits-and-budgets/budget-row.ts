@@ -53,7 +53,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     kept!.end();
     return true;
   }
-  /** Saves the cap. Asks first if a colleague has changed the cap meanwhile. */
+  /** Saves the cap. Asks first if a colleague has changed the cap since the owner began to change it. */
   const saveCap = () =>
     saveOver<Values, unknown>(kept!, {
       read: async () => capOf(useOf(await own.budgets(), scope, id)),

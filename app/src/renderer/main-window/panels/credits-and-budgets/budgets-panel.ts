@@ -53,7 +53,7 @@ function showBudgets() {
 const ofBusiness = (budgets: Budgets, business = businesses.selected) =>
   budgets.businesses?.find(({ id }) => id === business);
 
-/** The business, its manager, then the agents in the order of the roster. */
+/** The business, the agent that manages all others, then these others in the order of the roster. */
 function everyBudgeted(budgets: Budgets): Budgeted[] {
   const warnAt = budgets.warn_pct || USUAL_WARNING;
   const { manager, agents } = state.roster;

@@ -117,7 +117,7 @@ async function markRead(mail: MailMessage) {
     return mailEvents.changed.tell();
   }
   if (own !== mailState()) return;
-  // reads the counts again if only the platform knows them: for archived mail, or if a new list came meanwhile
+  // reads the counts again if only the platform knows them: for archived mail, or if a new list came during the save
   if (counts !== own.counts || isArchived) return mailEvents.stale.tell();
   for (const count of [counts, agentCounts[mail.agent_id ?? '']]) if (count?.unread) count.unread--;
   lowerMailBadge();
