@@ -84,7 +84,7 @@ test('a bypass also ends by the time that the computer has run, whatever the pla
   expect(modeWith([0, running - 1])).toBe('accept_edits');
   expect(modeWith([running + 600, running + 4200])).toBe('accept_edits'); // computer restarted since the bypass began
   const startOfYesterday = Date.now() / 1000 - running - 86_400;
-  // the computer was restarted, and has been running for as long as before
+  // the computer was restarted since the bypass began, which the time that it has run doesn't show
   expect(modeWith([0, running + 60, startOfYesterday])).toBe('accept_edits');
   expect(modeWith([0, running + 60])).toBe('bypass');
   expect(policyView().bypass_until).toBeLessThanOrEqual(Date.now() + 61_000);

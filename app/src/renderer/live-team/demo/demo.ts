@@ -158,7 +158,7 @@ function begin(mission: Mission) {
   DM.missions.add(mission);
 }
 
-/** Shows how agents would carry out a command that the visitor has typed. */
+/** Shows how agents would carry out a command that the owner has typed. */
 export function runDemoMission(mission: Mission) {
   begin(mission);
   const own = S.byId.get(mission.agentId);

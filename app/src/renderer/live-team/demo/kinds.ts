@@ -53,5 +53,5 @@ export const DEMO_KINDS: Record<Kind, DemoWork> = {
   generic: work('generic', 'memory.search'),
 };
 
-/** The work of a temporary helper. */
+/** Work that goes to a sub-agent, not to one of the owner's agents. */
 export const DEMO_EPH = { ...work('eph', 'web.search'), name: 'demo_eph_name' } as const;

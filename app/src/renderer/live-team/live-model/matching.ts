@@ -42,7 +42,7 @@ export function involvedSet(): Set<string> {
   return involved;
 }
 
-/** The agents in `shown`, with every manager above them. */
+/** The agents in `shown`, with all agents above them. */
 export function withManagers(shown: Set<string>): Set<string> {
   const all = new Set(shown);
   for (const id of shown)

@@ -43,7 +43,7 @@ export interface Mission {
   pumping: boolean;
   dels: Map<string, MissionDelegation>;
   answer?: Answer;
-  /** An answer that came while helpers were still at work. */
+  /** An answer that came before all handed-on work was done. */
   interim?: Answer;
   /** The agent's confirmation of what it has understood. */
   ack?: { text: string; msgId: string };

@@ -9,7 +9,7 @@ export interface Agent {
   description: string;
   /** The agent's status, for example "active", "paused" or "archived". */
   status: string;
-  /** Id of the agent's manager; empty if there is none. */
+  /** Id of the agent to which this one reports, perhaps the agent manager; empty if there is none. */
   manager: string;
   meta: Record<string, unknown>;
 }

@@ -243,7 +243,10 @@ export function removeNode(node: MapNode, focusElsewhere: () => void) {
   setTimeout(() => node.leaving && dropNode(node), LEAVES_MS);
 }
 
-/** Removes a card. If the card has come back meanwhile, the new node of the same key stays. */
+/**
+ * Removes a node and its card. May be called again for a node whose card has come back since: the new node of the same
+ * key then stays.
+ */
 export function dropNode(node: MapNode) {
   unwatch(node.el);
   node.el.remove();

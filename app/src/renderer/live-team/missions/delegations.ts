@@ -164,7 +164,7 @@ export function onDelDone(mission: Mission, event: RunEvent, state: 'done' | 'fa
   edgesChanged.tell();
 }
 
-/** Updates the agent's card while helpers work: the card says how many of them are done. */
+/** Updates the card of an agent that waits for handed-on work: the card says how many parts of the work are done. */
 export function updateWaiting(mission: Mission) {
   const { dels, finished, runState, agentId } = mission;
   if (finished || !dels.size || runState !== 'pending') return;

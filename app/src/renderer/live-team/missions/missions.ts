@@ -345,7 +345,7 @@ function keepInterim(mission: Mission) {
   paintKey(agentKey(mission.agentId));
 }
 
-/** Handles a mission whose helpers are all done: the agent combines their results into one answer. */
+/** Handles a mission when no handed-on work is left to wait for: the agent combines the results into one answer. */
 function review(mission: Mission) {
   const { answer, dels, lastDelDoneAt, agentId } = mission;
   if (!mission.reviewSince) {
