@@ -4,7 +4,7 @@
  */
 import { vi } from 'vitest';
 
-/** Exceptions: folders in which the owner still counts as being at work. */
+/** Exceptions: folders in which the app finds the owner's programs at work all the same. */
 export const ownersPlaces = new Set<string>();
 
 vi.mock('../../app/src/foundation/programs-using-files.ts', async (original) => ({

@@ -76,7 +76,7 @@ export function asPracticeApp(
     ...app,
     platform,
     computer,
-    /** Calls `qv2` as the main window's page does. */
+    /** The functions by which the main window's page calls the main process. They are called in that page. */
     qv2: bridgeOf(page),
     /** Calls `qv2` for the named business, which may not be the open one. */
     qv2In: (business: string): BusinessCalls => bridgeOf(page, undefined, business),

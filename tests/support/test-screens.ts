@@ -4,7 +4,10 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page'>;
 
-/** A screen that shows how often it was built and in which language. It names "Recipes" as the part that is open. */
+/**
+ * A screen that shows how often it was built and in which language. If the owner gives an agent a task about it, the
+ * message names "Recipes" as the part that is open.
+ */
 const notes: LoadScreen = async () => ({
   mount(root) {
     const { dataset, lang } = document.documentElement;

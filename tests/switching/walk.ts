@@ -29,11 +29,11 @@ interface Wish {
   modules?: string;
   /** The database file of an application that is already running. */
   file?: string;
-  /** Texts that must not be sent, besides the password: "one,two". */
+  /** Texts that must never reach the platform, besides the password: "one,two". */
   secrets?: string;
   /** The page to start at, instead of the first one. */
   from?: string;
-  /** Differences from the owner's settings, as JSON: `{"probe":false}` only follows links. */
+  /** Settings of the capture that differ from the usual ones, as JSON: `{"probe":false}` only follows links. */
   settings?: string;
   /** Ends the walk and reports after this many minutes, even if the capture hasn't ended. */
   minutes?: string;
