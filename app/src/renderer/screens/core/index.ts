@@ -121,7 +121,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     whenTarget(name, () => paintTarget(name));
   }
 
-  /** Shows which agent gets the owner's words, if it isn't the manager. */
+  /** Shows which agent gets the owner's words, if it isn't the agent manager. */
   function paintTarget(name: string | undefined) {
     to.hidden = !name;
     if (!name) return void fill(to);
@@ -137,7 +137,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     fill(to, h('span', { dir: 'auto' }, t('toAgent', { agent: name })), cross);
   }
 
-  /** Sends the owner's words to the agent in the large view, else to the manager. `shown` is the text for the log. */
+  /**
+   * Sends the owner's words to the agent in the large view, or without one to the agent manager. `shown` is the text
+   * for the log.
+   */
   async function say(words: string, shown?: string) {
     const target = largeView.target();
     if (!target) return conversation.send(words, { shown });

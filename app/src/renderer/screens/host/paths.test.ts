@@ -20,7 +20,7 @@ test.each<[string, Way]>([
   ['/content/calendar', { screen: 'social' }],
   ['/voice', { screen: 'voice_talk' }],
   ['/voice-studio/1', { screen: 'voice' }],
-  // two paths that the screen can't draw, one of no screen, one whose screen isn't offered, and two of the start page
+  // two paths that "outreach" can't draw, one of no screen, one whose screen isn't in `rows`, and two of the start page
   ['/audiences/a/b', 'platform page'],
   ['/audience/x', 'platform page'],
   ['/voices', 'platform page'],

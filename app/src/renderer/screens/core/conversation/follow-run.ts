@@ -1,4 +1,5 @@
-// Follows a run of the manager until it ends. Shows the answer as it streams, who takes part, and what needs the owner.
+// Follows a run of the agent manager until it ends. Shows the answer as it streams, who takes part, and what needs the
+// owner.
 import type { ScreenContext } from '../../host/index.ts';
 import { asList, asRecord, asText } from '../../host/index.ts';
 import type { Approvals } from '../approvals.ts';

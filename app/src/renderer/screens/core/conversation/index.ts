@@ -50,7 +50,7 @@ interface Parts {
 
 export type Conversation = ReturnType<typeof openConversation>;
 
-/** The conversation with the manager, who hands work on to the agents. */
+/** The conversation with the agent manager, which hands work on to the other agents. */
 export function openConversation(parts: Parts, news: CoreNews) {
   const { ctx, calls, thread, voice, work, manager } = parts;
   const key = CONVERSATION_KEY + ctx.business;

@@ -1,4 +1,4 @@
-// The owner's earlier conversations with the manager. An agent's own work log is reached from its card.
+// The owner's earlier conversations with the agent manager. Another agent's own work log is reached from its card.
 import { failedNote } from '../../../controls/load-notes.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';

@@ -7,7 +7,7 @@ interface PlanPart {
 export interface Plan {
   /** When the request was sent. */
   at: number;
-  /** The manager's first words on the request. */
+  /** The agent manager's first words on the request. */
   text: string;
   /** The step that is being done for the request. */
   step: string;

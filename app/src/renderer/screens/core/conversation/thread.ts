@@ -139,9 +139,9 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
   }
 
   return {
-    /** Shows `note` instead of the conversation, because the manager wasn't found. */
+    /** Shows `note` instead of the conversation, because the business's agent manager wasn't found. */
     fail: (note: HTMLElement) => void fill(empty, note),
-    /** Invites the owner to write, once the manager is found. */
+    /** Invites the owner to write, once the agent manager is found. */
     welcome: () => void fill(empty, emptyNote(t('title'), t('logEmpty'))),
     node,
     status,

@@ -139,7 +139,7 @@ export function openLargeView(parts: Parts, { changed }: CoreNews) {
     },
     made: () => gallery.all().length,
     target: () => targetOf(largeView, work),
-    /** From now on, what the owner writes goes to the manager again, not to the agent in the large view. */
+    /** From now on, what the owner writes goes to the agent manager again, not to the agent in the large view. */
     talkToManager() {
       if (largeView) largeView.isToManager = true;
       changed.tell();

@@ -1,4 +1,5 @@
-// Sends the owner's words to the agent in the large view: into its run while that goes on, else through the manager.
+// Sends the owner's words to the agent in the large view: into its run while that goes on, else to the agent manager,
+// with the agent's name in front.
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { errorText } from '../../host/index.ts';
 import type { Conversation } from '../conversation/index.ts';
@@ -24,7 +25,7 @@ export async function tellAgent({ calls, thread, conversation }: Ways, target: T
   thread.add('you', message, { full: message });
   if (card?.run && card.agent && !hasEnded(card) && message.length <= LONGEST_NOTE) {
     const told = await calls.steer(card.agent, card.run, message).catch((failure: unknown) => {
-      // the note may have arrived, and sending it through the manager as well would repeat it
+      // the note may have arrived, and sending it to the agent manager as well would repeat it
       return isUnsure(failure) && errorText(failure);
     });
     if (told === true) return thread.add('agent', t('toldAgent', { agent: name }));
