@@ -19,7 +19,7 @@ interface Order {
 const isAvatarVideo = ({ meta, choices }: Pick<Order, 'meta' | 'choices'>) =>
   modelOf(meta, choices).provider === 'heygen';
 
-/** The missing credit, in cents. An admin pays nothing. */
+/** The missing credit, in cents. An admin (an owner whom the platform counts as an administrator) pays nothing. */
 export const missingFor = ({ quote, credits }: Pick<Order, 'quote' | 'credits'>, isAdmin: boolean) =>
   isAdmin ? 0 : missingCents(quote.state === 'known' ? quote.quote : undefined, credits?.spendableCents ?? 0);
 

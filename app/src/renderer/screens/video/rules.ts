@@ -120,7 +120,10 @@ interface Price {
   isEstimated: boolean;
 }
 
-/** What the owner paid. For an admin, who pays nothing, the provider's price. */
+/**
+ * What the owner paid. An admin (an owner whom the platform counts as an administrator) pays nothing, and sees the
+ * provider's price.
+ */
 function priceOf(job: Job, isAdmin: boolean): Price | undefined {
   if (job.chargedUsd > 0) return { usd: job.chargedUsd, isEstimated: false };
   if (!isAdmin || job.costUsd === undefined) return undefined;

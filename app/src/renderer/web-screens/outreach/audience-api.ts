@@ -178,7 +178,10 @@ export function audienceApi(request: Requester) {
     canReply: async (key: string) =>
       asRecord(await request(route`/api/audience/whatsapp/conversation-actions?key=${key}`)).can_reply ===
       true,
-    /** True if this contact opted out or is blocked: on WhatsApp, only their own messages may then be answered. */
+    /**
+     * True if this contact opted out or is blocked. On WhatsApp the owner may then reply to the contact's messages, but
+     * not start a flow.
+     */
     async hasOptedOut(phone: string) {
       if (!phone) return false;
       const { contacts } = asRecord(

@@ -293,7 +293,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     const key = checkKey();
     const { network, format } = where();
     const found = await calls.checkPost(state.item, network, format).catch((failure: unknown) => {
-      // a platform without a check refuses an impossible post when it is planned
+      // the platform has no such check: it will refuse an impossible post when the post is planned
       if ([404, 405].includes(readFailure(failure).status)) return [];
       throw failure;
     });

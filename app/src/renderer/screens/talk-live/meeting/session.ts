@@ -1,4 +1,4 @@
-// One meeting. A director on the platform decides who speaks next and what, line by line.
+// One meeting. For each line, the platform decides which agent speaks next and what it says.
 import { errorText, type ScreenContext } from '../../host/index.ts';
 import type { Agent, Calls, MeetingConfig } from '../routes.ts';
 import { t } from '../words.ts';
