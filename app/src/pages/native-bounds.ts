@@ -9,7 +9,7 @@ export function viewPlace({ x, y, width, height, radius = 0 }: PageRect, contain
   return { ...nativeBounds(rect, containerWidth, false), radius: whole(radius) };
 }
 
-/** The rectangle as the shell needs it, mirrored with `rtl`. */
+/** The rectangle as the shell needs it. With `rtl`, the shell counts `x` from the right, unlike the page. */
 export function nativeBounds(rect: Bounds, containerWidth: number, rtl: boolean): Bounds {
   return rtl ? { ...rect, x: Math.max(0, Math.round(containerWidth - rect.x - rect.width)) } : rect;
 }
