@@ -1,4 +1,5 @@
-// An owner's apps, and pictures of all apps. The list of apps needs the short-lived token, other routes the session.
+// An owner's apps, and pictures of all apps. The list of apps accepts only the short-lived token that the app requests
+// with its session (`bearerAccountOf`).
 import type { Accounts } from '../accounts/accounts.ts';
 import { sampleFile } from '../media/sample-files.ts';
 import { html, page } from '../server/page.ts';

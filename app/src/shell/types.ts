@@ -14,7 +14,10 @@ export interface Shell {
   readonly secrets: SecretStorage;
   readonly desktop: Desktop;
   openWindow(options: WindowOptions): ShellWindow;
-  /** Deletes the browser's history of visits and downloads when the app ends, or at its next start. */
+  /**
+   * Has the browser's history of visits and downloads deleted when the app ends or, if it crashes before, at its next
+   * start.
+   */
   forgetHistory(): void;
   /** Storage, cookies and permissions that all pages of a partition share. The app's own pages use `ownPartition`. */
   partition(name: string): Partition;

@@ -28,7 +28,7 @@ interface CaptureSurroundings {
   onRefused(): void;
   onPaused(reason: string, failure: string): void;
   onFinished(result: CaptureStatus): void;
-  /** Called when the crawl has ended and its data has been sent. */
+  /** Called after `onFinished`, when the crawler has deleted its record of the capture and has nothing left to do. */
   onEnded(): void;
 }
 
