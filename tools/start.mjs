@@ -49,7 +49,10 @@ console.log('Press Ctrl+C to quit.');
 const [code] = await once(app, 'exit');
 process.exit(loader && (await followRestarts()) ? 0 : (code ?? 1));
 
-/** Makes an installation and returns its loader. Without a display it contains the test driver, for the screenshot. */
+/**
+ * Makes an installation and returns its loader. Without a display it contains the test driver, with which this command
+ * saves a screenshot of the app.
+ */
 async function install() {
   const { drivenCodeOf, makePracticeInstallation } = await import('./practice-installation.ts');
   const { loaderOf } = await import('./payload.ts');

@@ -3,9 +3,9 @@
 // runs it.
 //
 //   node tools/walk-capture.mjs                     the practice application
-//   node tools/walk-capture.mjs wordpress           another, from the system's packages or npm: also request-tracker, wiki,
-//                                                   project-tracker, back-office, data-editor and guest-house, which
-//                                                   can't be captured and has to say so
+//   node tools/walk-capture.mjs wordpress           another, from the system's packages or npm: also request-tracker,
+//                                                   wiki, project-tracker, back-office, data-editor and guest-house,
+//                                                   which can't be captured and has to say so
 //   node tools/walk-capture.mjs http://127.0.0.1:8000/admin/ --user admin --password … --file db.sqlite3
 //
 // All that was sent is then in `.local/walks`: records, markup and pictures, to be looked at.

@@ -5,7 +5,7 @@ import { received, sent, type Mail } from './envelopes.ts';
 const maya = { agent_id: 'agent-maya', agent_name: 'Maya' };
 const noa = { agent_id: 'agent-noa', agent_name: 'נועה' };
 const ben = { agent_id: 'agent-ben', agent_name: 'Ben' };
-/** An agent that the business's list of agents leaves out, as if the app hadn't read that list again yet. */
+/** An agent that the business's list of agents leaves out, so the app knows his name only from his mail. */
 const leo = { agent_id: 'agent-leo', agent_name: 'Leo' };
 
 /** In each row: the receiving agent, the sender's name and mailbox, subject, text, and the agent's answer, if any. */

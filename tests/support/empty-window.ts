@@ -1,6 +1,6 @@
-// Starts only the app's shell (its access to windows and the rest of the desktop), in the way in which the app starts it,
-// and shows one window with a line of text. The bench compares the app with it. When the line is painted, the page sends
-// the platform a request whose path contains the time, as `plain-start.ts` does.
+// Starts only the app's shell (its access to windows and the rest of the desktop), in the way in which the app starts
+// it, and shows one window with a line of text. The bench compares the app with it. When the line is painted, the page
+// sends the platform a request whose path contains the time, as `plain-start.ts` does.
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
 import { openShell } from '../../app/src/shell/open-shell.ts';
 import { ownOrigin, ownPageAddress } from '../../app/src/shared/own-origin.ts';
