@@ -51,7 +51,10 @@ async function awaitDecision(code: SignInCode, signal: AbortSignal): Promise<Con
   return replaceSession(signal, () => enter(decision.token, { api_base, api_base_from }, signal));
 }
 
-/** Signs in by password. If the platform refuses, the session's services stay stopped. */
+/**
+ * Signs in by password. If the platform refuses, the services of the earlier session stay stopped until `sessionState`
+ * confirms that session, or another sign-in succeeds.
+ */
 export function signInByPassword(email: string, password: string): Promise<PasswordOutcome> {
   const signal = newAttempt();
   return replaceSession(signal, async () => {

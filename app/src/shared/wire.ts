@@ -12,7 +12,7 @@ interface Packed {
 
 /** The number of bytes above which a value is sent separately: a request to the app's own origin is then faster. */
 const longBytes = 256 * 1024;
-/** The length above which the whole JSON text is sent separately. */
+/** JSON that is longer than this even without its long texts is sent separately as a whole. */
 const longMessage = 256 * 1024;
 /** In longer JSON than `longMessage`, texts above this length are taken out: parsing megabytes freezes the page. */
 const longInLongMessage = 64 * 1024;

@@ -1,5 +1,5 @@
-// Opens the app's own dialog for file inputs of its pages. On Linux desktops without a portal, the browser's dialog
-// would treat Enter and a double click as "Cancel".
+// Makes file inputs of the app's own pages open a dialog of `dialogs.ts` instead of the browser's. On Linux desktops
+// without a portal, the browser's dialog would treat Enter and a double click as "Cancel".
 import { readdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { unheard, type Session } from './browser/pipe.ts';

@@ -39,7 +39,7 @@ export interface PageGround {
   readScript(file: string): string;
   textMenu: TextMenu;
   requestFilter: RequestFilter;
-  /** Set if file inputs of the app's own pages need the app's own dialogs, see `file-inputs.ts`. */
+  /** The dialogs that file inputs of the app's own pages open instead of the browser's, see `file-inputs.ts`. */
   fileDialogs?: Dialogs;
 }
 

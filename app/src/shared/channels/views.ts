@@ -11,7 +11,10 @@ export const requests = {
   /** Returns the text size as a level from -3 to 5, after changing it unless `action` is "get". */
   zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
 
-  /** Tells the main process that the owner has left a screen, or a part of it. Changes being sent from there go on. */
+  /**
+   * Tells the main process that the owner has left a screen, or a part of it. Changes being sent from there go on. If
+   * the screen is opened again and sends the same change, it gets the answer to the earlier one.
+   */
   leaveVisit: asks<[visit: string], void>().on('window:leave-visit'),
   /** Gives the keyboard focus to a page in the main window. "window" is the main window's own page. */
   focusPage: asks<[page: PlacedPageName | 'window'], void>().on('window:focus-page'),
@@ -71,7 +74,10 @@ export const events = {
 
   /** The live team's page couldn't save a file. `why` is a sentence for the owner. */
   onTeamFileNotSaved: tells<[why: string]>().on('team:not-saved'),
-  /** A message to the live team wasn't sent. The team's page is closed by now, so the main window has to say so. */
+  /**
+   * A message from the live team's page wasn't sent. That page no longer shows the message's business, so the main
+   * window has to say so.
+   */
   onTeamNotSent: tells<[business: string, why: { status: number; code: string }]>().on('team:not-sent'),
   onTeamFeed: tells<[feed: Partial<TeamFeed>]>().on('team:feed'),
   onTeamOpenAgent: tells<[agentId: string, conversationId: string]>().on('team:open-agent'),

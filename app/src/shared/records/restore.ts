@@ -80,7 +80,10 @@ export interface PlannedFile {
   isNeeded?: true;
 }
 
-/** Files that can't be restored at the moment, because programs have them open. */
+/**
+ * Files that programs are using. As `in_use`, they can't be restored until the owner has closed the programs. As
+ * `open_anew`, they were restored, but the programs may still have the earlier content.
+ */
 export interface InUse {
   programs: string[];
   /** The relative paths of a few of the files. */
