@@ -466,6 +466,26 @@ test.runIf(hasPython && process.platform === 'linux')(
   },
 );
 
+test.runIf(hasPython && process.platform === 'linux')(
+  'a database that an agent has moved twice while a shop uses it comes back with the latest orders',
+  async () => {
+    const { folder, at } = await makePlace({ page: 'old' });
+    const pid = await startShop(folder);
+    for (const command of ['mkdir old; mv shop.db* old', 'mkdir older; mv old/* older']) {
+      const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+      execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+      await end?.();
+    }
+    process.kill(pid, 'SIGUSR1');
+    await expect.poll(() => existsSync(at('taken'))).toBe(true);
+    process.kill(pid, 'SIGKILL');
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    const point = (await points.list()).at(-1);
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+    expect(ordersIn(folder)).toBe('bread rolls');
+  },
+);
+
 const MOVE_AND_CHANGE = ['mkdir old; mv shop.db* old', `/usr/bin/python3 -c "$1"`];
 
 test.runIf(hasPython && hasOtherDisk).each([

@@ -266,14 +266,17 @@ async function isWholeElsewhere(change: FileChange, step: StepChanges): Promise<
  * if it isn't there any more.
  */
 export async function placeOfMoved({ held }: FileChange, { at }: StepChanges): Promise<string | undefined> {
-  const place = held?.movedTo;
+  let place = held?.movedTo;
   if (!place) return undefined;
-  const [own, present] = await Promise.all([held.path, place].map((path) => lstatIfThere(path)));
-  if (!own || present?.ino !== own.ino || present.dev !== own.dev) return undefined;
   const isAgents = ({ beside, conversation_id }: Head) => !beside && conversation_id !== undefined;
-  const isHere = (folder: string, { rel, was, now }: FileChange) => was && now && join(folder, rel) === place;
-  const later = await recordedSince(at, isAgents);
-  return later.some(({ folder, files }) => files.some((file) => isHere(folder, file))) ? undefined : place;
+  for (const { folder, files } of await recordedSince(at, isAgents)) {
+    const here = files.filter(({ rel, was }) => was && join(folder, rel) === place);
+    if (here.some(({ now }) => now)) return undefined;
+    // an agent may have moved the file again
+    place = here[0]?.held?.movedTo ?? place;
+  }
+  const [own, present] = await Promise.all([held!.path, place].map((path) => lstatIfThere(path)));
+  return own && present?.ino === own.ino && present.dev === own.dev ? place : undefined;
 }
 
 /** Whether a database was moved, but its journal, to which its program writes first, was deleted or left at `place`. */
