@@ -13,6 +13,7 @@ test.each(sizes)('with $what nothing is out of sight', { timeout: 300_000 }, asy
   const app = await sharedApp();
   const { page } = app;
   await page.setViewportSize({ width, height });
+  await page.evaluate(() => window.framePainted()); // until then, the sidebar may still have its old size
   const findings: string[] = [];
   const look = async (where: string) =>
     findings.push(...(await page.evaluate(outOfSight)).map((what) => `${where}: ${what}`));

@@ -63,9 +63,10 @@ test('a test arrives signed with the shown secret, then only with the new one; t
   await page.locator('dialog[open] .danger').click();
   await app.text(ROW).toMatch(/^Leaky\s+Paused/);
   expect(platform.requests(`DELETE ${SUBSCRIPTIONS}/{id}`)).toHaveLength(1);
+  // the browser writes what the app stores within some seconds, on a busy computer not always when it ends
+  await expect.poll(() => profileFilesWith(app, 'Leaky'), { timeout: 20_000 }).not.toEqual([]);
   await app.quit();
   expect([first, second].flatMap((secret) => profileFilesWith(app, secret))).toEqual([]);
-  expect(profileFilesWith(app, 'Leaky')).not.toEqual([]);
 });
 
 test('a late log stays out of another webhook, and a secret that doesn’t arrive is said', async () => {
