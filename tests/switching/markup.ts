@@ -1,6 +1,6 @@
 // Small pages to test the crawler's page functions.
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import type { PageFunction } from '../../app/src/switching/core/host.ts';
 import { loadCore } from '../../app/src/switching/crawler-core.ts';
 import { openBareShell } from '../support/bare-shell.ts';
@@ -13,6 +13,7 @@ export async function openMarkup() {
   const view = window.addView({ partition: 'pages' });
   view.show({ x: 0, y: 0, width: 1000, height: 700 });
   onTestFinished(() => view.remove());
+  await expect.poll(() => view.run('innerWidth')).toBe(1000); // until then, pages are laid out for another size
   return {
     page,
     async show(markup: string) {
