@@ -22,7 +22,7 @@ import {
 } from 'node:fs';
 import type { MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
 import * as files from 'node:fs/promises';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { inItsTurn } from './in-turns.ts';
 
 export { constants } from 'node:fs';
 
@@ -31,7 +31,6 @@ export interface Entry {
   isFolder: boolean;
 }
 
-const LONGEST_TURN_MS = 8;
 const REPLACED = '\uFFFD';
 const BYTE = /([\uDC80-\uDCFF])/u;
 const BYTES_BEGIN = 0xdc00;
@@ -103,6 +102,7 @@ export const readingStream = (
   options: { highWaterMark: number; start?: number; end?: number },
 ) => createReadStream(onDisk(path), options);
 
+// synchronous calls in turns, as in `lstat`, are ten times as fast as Node's asynchronous ones
 export const lstat = (path: string): Promise<Stats> => inItsTurn(() => lstatAt(onDisk(path)));
 /**
  * The details of a file or link; undefined if nothing is at the path. For missing files this is several times as fast
@@ -181,15 +181,4 @@ function setMode(place: string | Buffer, mode: number) {
   } catch {
     // the file then has fewer rights, never more
   }
-}
-
-let turnBegan = 0;
-
-/** Makes a synchronous file call, ten times as fast as on Node's file threads. Lets other work run now and then. */
-async function inItsTurn<Answer>(ask: () => Answer): Promise<Answer> {
-  if (performance.now() - turnBegan > LONGEST_TURN_MS) {
-    await nextTurn();
-    turnBegan = performance.now();
-  }
-  return ask();
 }

@@ -2,14 +2,13 @@
 // A mounted disk image counts as a program of the owner: its process id is the name of its disk (`mounted-images.ts`).
 import { readdirSync, readFileSync, readlinkSync, statSync, type Stats } from 'node:fs';
 import { dirname, resolve, sep } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { lstatIfThere, lstatSync, nameOf as textOf } from './exact-names.ts';
+import { inItsTurn } from './in-turns.ts';
 import { bytesWrittenTo, disksOfImages, imageOf, isOfImage, isReadOnly, shownAt } from './mounted-images.ts';
 import { countsWrittenBytes, diskAt, isOnNetwork, namesFor } from './mounts.ts';
 import { openForWriting } from './open-elsewhere.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
-const LONGEST_TURN_MS = 8;
 /** If there are more files than this, the system isn't asked about each of them whether it is open. */
 const MOST_ASKED = 1000;
 /** Linux notes the time of typing in a terminal only in steps of 8 seconds. */
@@ -437,14 +436,8 @@ export const factsOfProgram = (pid: string) => readQuietly(`/proc/${pid}/status`
 
 /** The ids of all processes. Gives way to other work every few milliseconds. */
 async function* runningPrograms(): AsyncGenerator<string> {
-  let turnBegan = performance.now();
-  for (const pid of [...quietly(() => readdirSync('/proc'), []), ...disksOfImages()]) {
-    if (!/^\d+$/.test(pid) && !isOfImage(pid)) continue;
-    yield pid;
-    if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
-    await nextTurn();
-    turnBegan = performance.now();
-  }
+  for (const pid of [...quietly(() => readdirSync('/proc'), []), ...disksOfImages()])
+    if (/^\d+$/.test(pid) || isOfImage(pid)) yield inItsTurn(() => pid);
 }
 
 /** The files that a program has open. None for programs of other accounts, or if the program has ended. */

@@ -5,9 +5,9 @@
  */
 import { readdirSync, watch, type FSWatcher, type Stats } from 'node:fs';
 import { basename, dirname, join, sep } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { lstatSync, nameOf, onDisk } from './exact-names.ts';
 import { CLOCK_STEP_MS } from './file-facts.ts';
+import { inTurns } from './in-turns.ts';
 import { countsWrittenBytes, sharesBlocks } from './mounts.ts';
 import {
   bytesSaved,
@@ -29,7 +29,6 @@ const LOOK_MS = 25;
 const SHORT_MS = 3 * LOOK_MS;
 /** More folders aren't watched: the system has a limit, and the owner's editor needs it too. */
 const MOST_FOLDERS = 2000;
-const LONGEST_TURN_MS = 8;
 const MOST_TRIES = 5;
 /**
  * Only when a short program ends, such as a command that somebody types in a terminal, is what it has written added to
@@ -226,13 +225,7 @@ export async function watchWriting(
   await follow(seen);
   if (!followed.size && !isLong) return undefined;
   try {
-    let turnBegan = performance.now();
-    for (const place of [folder, ...below]) {
-      watchFolder(place);
-      if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
-      await nextTurn();
-      turnBegan = performance.now();
-    }
+    await inTurns([folder, ...below], watchFolder);
   } catch {
     end(); // the system watches no more folders
     return undefined;

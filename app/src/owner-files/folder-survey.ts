@@ -5,9 +5,9 @@
 import type { Stats } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, sep } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { entriesOf, lstatSync, readlink, type Entry } from '../foundation/exact-names.ts';
 import { errorCode } from '../foundation/file-errors.ts';
+import { inItsTurn } from '../foundation/in-turns.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
@@ -16,11 +16,6 @@ import { madeByTools } from './made-by-tools.ts';
 
 /** A folder with more files is probably a whole disk. */
 const MOST_FILES = 50_000;
-/**
- * The survey uses blocking calls, which are three times as fast as asynchronous ones. It pauses after this long, so
- * that windows react.
- */
-const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
 /** Errors for files and folders that can't be read: locked by a program, another user's, or with too long a path. */
 export const CLOSED = ['EACCES', 'EPERM', 'EBUSY', 'ENAMETOOLONG'];
@@ -260,7 +255,6 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   if (isTop) found.repositories.push(rel);
   if (isTop && !walk.entersHistory) return [];
   const isHistory = place.isHistory || isTop;
-  let turnBegan = performance.now();
   const isHistoryToo = (name: string) => isHistory || isRepository(name);
   if (!isHistory)
     for (const { name } of entries) if (isRepository(name)) found.repositories.push(join(rel, name));
@@ -273,11 +267,8 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
     found.complete &&= found.files.length + found.history.length <= walk.mostFiles;
     if (!found.complete) return [];
     const path = join(rel, name);
-    if (performance.now() - turnBegan > LONGEST_TURN_MS) {
-      await nextTurn();
-      turnBegan = performance.now();
-    }
-    const file = fileAt(join(folder, path));
+    // a blocking call, which is three times as fast as an asynchronous one
+    const file = await inItsTurn(() => fileAt(join(folder, path)));
     if (file === 'closed') {
       found.closed.push(rel); // the folder's names can be read, but not its files
       return [];

@@ -1,10 +1,10 @@
 /** Copies a folder's files into a restore point. */
 import { randomUUID } from 'node:crypto';
 import { dirname, join } from 'node:path';
-import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import { copySmallFile, link, lstat, lstatSync, mkdir, rm } from '../foundation/exact-names.ts';
+import { copySmallFile, link, lstat, lstatIfThere, lstatSync, mkdir, rm } from '../foundation/exact-names.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
@@ -40,7 +40,6 @@ import {
   OBJECT,
   SMALL,
   ownGroup,
-  LONGEST_TURN_MS,
   MOST_TRIES,
   PAUSE_MS,
 } from './point-store.ts';
@@ -264,13 +263,8 @@ export async function copyWrittenAgain(
 ) {
   const saved = new Map(files.map((file) => [file.rel, file]));
   const written = new Set<string>();
-  let turnBegan = performance.now();
   for (const { rel, size, mtimeMs } of files) {
-    if (performance.now() - turnBegan > LONGEST_TURN_MS) {
-      await nextTurn();
-      turnBegan = performance.now();
-    }
-    const now = lstatSync(join(folder, rel), { throwIfNoEntry: false });
+    const now = await lstatIfThere(join(folder, rel));
     if (!now && !besideJournal(rel)) continue; // a deleted file's copy stays, a journal's database is copied again
     if (now?.size !== size || !isSameTime(now, { mtimeMs })) written.add(besideJournal(rel) || rel);
   }

@@ -15,8 +15,6 @@ export const MOST_TRIES = 5;
 
 export const PAUSE_MS = 50;
 
-export const LONGEST_TURN_MS = 8;
-
 const POINT_ID = /^cp_\w+$/;
 
 /** In a restore point that has only a repository, files of up to this many bytes are copied without another thread. */
