@@ -1,5 +1,5 @@
 // All outside connections of the business, one tab for each kind, and which agents may use each.
-import './connections.css';
+import './accounts-and-channels.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { h, openAddress, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { tabs } from '../kits/account/index.ts';

@@ -1,5 +1,5 @@
 // The app builder: create an app in a conversation, edit its files, restore versions, publish it.
-import './studio.css';
+import './app-builder.css';
 import { screen } from '../kits/making/index.ts';
 import { buildStudio } from './builder.ts';
 import { words as ownWords } from './words.ts';

@@ -1,5 +1,5 @@
 // The build room: conversations with the platform's own builder, with its work and results beside them.
-import './workroom.css';
+import './build-room.css';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { fill, h, readFailure } from '../host/index.ts';
 import { button, screen, type MakingContext } from '../kits/making/index.ts';

@@ -1,5 +1,5 @@
 // How outside AI clients reach the account: create a token for one, and revoke existing tokens.
-import './mcp-access.css';
+import './connect-to-ai.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { h, openAddress, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { readOwnedApps, tabs, type Named } from '../kits/account/index.ts';

@@ -1,5 +1,5 @@
 // The design library: the owner picks a style, and the app builder starts a new app with it.
-import './design.css';
+import './design-library.css';
 import { screen } from '../kits/making/index.ts';
 import { buildLibrary } from './library.ts';
 import { words as ownWords } from './words.ts';

@@ -1,5 +1,5 @@
 // The owner's secrets on the platform: add, share, replace, revoke. A stored value can't be read back.
-import './key-vault.css';
+import './keys-and-access.css';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
 import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';

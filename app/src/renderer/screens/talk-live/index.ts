@@ -1,6 +1,6 @@
 // Talk live: the owner speaks with an AI voice, to build an app, give work to an agent or just talk, or joins a meeting
 // of agents.
-import './voice-talk.css';
+import './talk-live.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { failedNote } from '../../controls/load-notes.ts';
 import { iconEl } from '../../look/icons.ts';

@@ -1,5 +1,5 @@
 // The voice studio: the owner creates voices of their own, and has them speak texts.
-import './voice.css';
+import './voice-studio.css';
 import { append, h, screen, type MakingContext } from '../kits/making/index.ts';
 import { composer } from './composer.ts';
 import { library } from './library.ts';

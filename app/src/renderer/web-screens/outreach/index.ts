@@ -1,5 +1,5 @@
 import { webScreen } from '../host/index.ts';
-import './audience.css';
+import './outreach.css';
 import { AudiencePage } from './page.tsx';
 
 export const { mount, words } = webScreen({ page: AudiencePage, hebrew: () => import('./words/he.json') });

@@ -1,7 +1,7 @@
 import { webScreen } from '../host/index.ts';
 import { VoiceFlowsPage } from './page.tsx';
 import './panels.css';
-import './voice-agents.css';
+import './phone-agents.css';
 
 export const { mount, words } = webScreen({
   page: VoiceFlowsPage,

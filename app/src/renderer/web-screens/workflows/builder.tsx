@@ -1,4 +1,4 @@
-import './journeys.css';
+import './workflows.css';
 import { useMemo } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
 import { useCopyOf, useOneAction, useWorkingCopy, type RunAction } from '../kit/index.ts';

@@ -1,4 +1,4 @@
-import './journeys.css';
+import './workflows.css';
 import { useMemo, useState } from 'react';
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord, asText } from '../../screens/host/index.ts';

@@ -2,7 +2,7 @@
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 
-const panel = lateWithWords(() => import('./runs-log.ts'));
+const panel = lateWithWords(() => import('./activity-log.ts'));
 
 export function startRunsLog() {
   offerPanel('btn-truth', () => panel.open((it) => it.openActivityLog()));

@@ -1,5 +1,5 @@
 // The screens that agents have made on the platform. Each screen opens in a signed-in window of its own.
-import './tasks.css';
+import './background-tasks.css';
 import type { AgentScreen } from '../../../../shared/records/panel.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';

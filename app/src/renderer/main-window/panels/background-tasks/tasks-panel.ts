@@ -1,5 +1,5 @@
 // The business's background work in four tabs: running, upcoming, failed, and the tasks of the open agent.
-import './tasks.css';
+import './background-tasks.css';
 import type { AgentTask } from '../../../../shared/records/panel.ts';
 import { panelList, panelRead, type PanelRead } from '../../../controls/panel-read.ts';
 import { tabBar } from '../../../controls/tabs.ts';

@@ -1,5 +1,5 @@
 // Opens the overview in a panel. Opening another business closes the panel, which also ends the polling.
-import './overview.css';
+import './business-overview.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { listAgent } from '../../chat/agents/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';

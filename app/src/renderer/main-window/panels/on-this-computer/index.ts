@@ -3,7 +3,7 @@ import { late, loadAtIdle } from '../../../shared/late.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { VIEW_REFRESH, destinations } from '../../ground/layout/index.ts';
 
-const panel = late(() => import('./local-activity.ts'));
+const panel = late(() => import('./on-this-computer.ts'));
 
 export function startLocalActivity() {
   destinations.offer('btn-activity', () => panel.open((it) => it.openLocalActivity()));

@@ -1,5 +1,5 @@
 // The panel for rebuilding an application, in four steps: choose its address, sign in, scan, review.
-import './switching.css';
+import './rebuild-an-app.css';
 import { captureFailureWord, pauseFailure } from '../../../../shared/capture-failure.ts';
 import type { CaptureStatus } from '../../../../shared/records/capture.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';

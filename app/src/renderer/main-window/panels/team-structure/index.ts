@@ -2,7 +2,7 @@
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 
-const panel = lateWithWords(() => import('./org-tree.ts'));
+const panel = lateWithWords(() => import('./team-structure.ts'));
 
 export const openHierarchy = () => panel.open((it) => it.openHierarchy());
 

@@ -1,4 +1,4 @@
-import './site-logins.css';
+import './vault.css';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { labelled } from '../../../controls/fields.ts';
 import type { BusinessCalls } from '../../../../shared/channels.ts';

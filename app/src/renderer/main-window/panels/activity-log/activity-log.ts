@@ -1,5 +1,5 @@
 // The activity log: each run of the open conversation, with the tools that it used and their outcomes.
-import './runs-log.css';
+import './activity-log.css';
 import { shortened } from '../../../../shared/cut.ts';
 import type { ActivityLogRun } from '../../../../shared/records/chat.ts';
 import { iconLabel } from '../../../controls/icon-label.ts';

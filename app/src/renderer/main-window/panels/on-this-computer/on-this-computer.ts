@@ -1,5 +1,5 @@
 // The panel with the restore points and the activity log. Updates never move rows that the owner is using.
-import './local-activity.css';
+import './on-this-computer.css';
 import { newest } from '../../../../shared/late-answers.ts';
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
 import type { CheckpointSummary } from '../../../../shared/records/restore.ts';

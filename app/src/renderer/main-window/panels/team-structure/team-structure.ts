@@ -1,5 +1,5 @@
 // The agents as a chart of who reports to whom. A move is shown at once, and reversed if the platform refuses it.
-import './org-tree.css';
+import './team-structure.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { takeDrops } from '../../../controls/dragging.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
