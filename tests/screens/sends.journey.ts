@@ -79,8 +79,9 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   await app.text('.web-pager').toContain('1–50 of 60');
   await press(app, 'Campaigns');
   await rowOf(app, 'Lunch menu').waitFor();
-  await box.getByRole('button', { name: 'Total', exact: true }).click();
-  await expect.poll(() => box.locator('th[aria-sort=ascending]').innerText()).toBe('Total');
+  // the largest first: each of two quick clicks counts
+  await box.getByRole('button', { name: 'Total', exact: true }).dblclick();
+  await expect.poll(() => box.locator('th[aria-sort=descending]').innerText()).toBe('Total');
 
   const sent = rowOf(app, 'Friday pickup reminder').getByText('Sent', { exact: true });
   await expect

@@ -248,7 +248,9 @@ test('slides are put in order by dragging and by buttons, and a text post is app
   const letItemGo = holdNext(app, 'GET /api/content/items/{item}');
   // the app also reads the item before it saves the order; only the read after that has to wait
   platform.answer('GET /api/content/items/{item}', { times: 1 });
-  await slides.first().getByRole('button', { name: 'Move later' }).click();
+  // a double click moves it once: the next slide is under the pointer by then, and its button would move it back
+  await slides.first().getByRole('button', { name: 'Move later' }).dblclick();
+  await order().toEqual(['1', '3', '2', '4']);
   await saves().toBe(2);
   // the owner moves a slide again while the app reads the item after the save
   await slides.nth(1).getByRole('button', { name: 'Move later' }).click();

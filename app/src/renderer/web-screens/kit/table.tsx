@@ -234,7 +234,12 @@ function Head<Row>({
   const order = sort?.key === id ? orders[sort.direction] : 'none';
   return (
     <th scope="col" className={look} aria-sort={order}>
-      <button type="button" className="web-sort" onClick={() => onSort?.(nextSort(id, sort))}>
+      <button
+        type="button"
+        className="web-sort"
+        data-each-click=""
+        onClick={() => onSort?.(nextSort(id, sort))}
+      >
         {label}
         <Icon name="chevron" size={12} />
       </button>

@@ -157,7 +157,7 @@ function ButtonFields({ button, number, onChange, onRemove, onMoveUp }: ButtonPr
         </Field>
       )}
       <div className="ns-row">
-        <button type="button" className="ghost" data-each-click="" disabled={number === 1} onClick={onMoveUp}>
+        <button type="button" className="ghost" disabled={number === 1} onClick={onMoveUp}>
           {say('Move up')}
         </button>
         <button type="button" className="ghost" onClick={onRemove}>

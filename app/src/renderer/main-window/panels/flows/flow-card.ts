@@ -80,7 +80,6 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
         () => t(name),
       );
     const [up, down] = [mover('↑', 'flow_step_up', -1), mover('↓', 'flow_step_down', 1)];
-    for (const one of [up, down]) one.dataset.eachClick = '';
     const remove = askingButton(
       'ghost tiny-btn',
       '✕',

@@ -121,7 +121,6 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
       () => t('slides.later'),
       () => step(id, 1),
     );
-    for (const one of [earlier, later]) one.dataset.eachClick = '';
     const remove = act(
       iconEl('close', 14),
       () => t('remove'),

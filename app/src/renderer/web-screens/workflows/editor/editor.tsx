@@ -343,6 +343,7 @@ export function JourneyEditor(props: EditorProps) {
     <button
       type="button"
       className="ghost"
+      data-each-click=""
       aria-label={label}
       data-tip={keys ? `${label} (${withKeysHere(keys)})` : label}
       disabled={isLocked || isOff}
@@ -369,7 +370,7 @@ export function JourneyEditor(props: EditorProps) {
           />
           <ToneBadge tone={statusTone(journey.status)}>{tx(`workflow.status.${journey.status}`)}</ToneBadge>
           {isDirty && <span className="muted">{say('Not saved')}</span>}
-          <span className="journey-tools" data-each-click="">
+          <span className="journey-tools">
             {tool(tx('workflow.shortcut.undo'), 'undo', doc.undo, !doc.canUndo, 'Ctrl+Z')}
             {tool(tx('workflow.shortcut.redo'), 'redo', doc.redo, !doc.canRedo, 'Ctrl+Y')}
             {tool(tx('workflow.shortcut.layout'), 'layers', arrange, false, 'L')}

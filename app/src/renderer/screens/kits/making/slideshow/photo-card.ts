@@ -64,7 +64,6 @@ export function photoCard(maker: Maker) {
     });
     up.ariaLabel = t('w:carousel.userImages.moveUp');
     down.ariaLabel = t('w:carousel.userImages.moveDown');
-    for (const one of [up, down]) one.dataset.eachClick = '';
     function remove() {
       state.brief.photos = state.brief.photos.filter(({ id }) => id !== photo.id);
       maker.paint();
