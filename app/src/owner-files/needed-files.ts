@@ -3,10 +3,11 @@
  * picture by its new name, for example, or a line or an e-mail may be nowhere else. Or an agent has converted the disk
  * of a virtual machine, and the owner has worked there since: only the machine's new settings name the new disk.
  */
-import { basename, join, relative } from 'node:path';
-import { readBeginning } from '../foundation/exact-names.ts';
+import { basename, dirname, join, relative } from 'node:path';
+import { readBeginning, readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
+import { checkoutAround } from '../permissions/repositories-around.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { deletedByAgents } from './agents-changes.ts';
 import { withFetchedCommits } from './fetched-commits.ts';
@@ -16,6 +17,7 @@ import type { OwnersChanges } from './owners-changes.ts';
 import { mayHaveText } from './packed-content.ts';
 import { isOfUndo, type Checkpoint } from './point-store.ts';
 import { calledBeside, namedAnew } from './renamed-files.ts';
+import { filtersIn } from './storage-settings.ts';
 
 /** A file that has changed. `saved` is the version that it gets if the change is taken back; empty if there is none. */
 export interface Change extends TwoVersions {
@@ -43,6 +45,7 @@ const RULES: Rule[] = [
   withLinesOfOthers,
   leftOfUnsaved,
   fromElsewhere,
+  withFilters,
 ];
 
 /**
@@ -217,4 +220,23 @@ async function fromElsewhere<File extends Change>(
   if (!point || isOfUndo(point)) return [];
   const fetched = await withFetchedCommits(taken, staying, { folder, point });
   return [...(await withOnlyLetters(taken)), ...fetched];
+}
+
+/** Files that let git store others through a program such as Git LFS: its list of them, and hooks. */
+const OF_FILTERS = /[/\\](\.gitattributes|\.git[/\\]hooks[/\\][^/\\]+)$/;
+
+/**
+ * The `OF_FILTERS` that an agent has added, if files were committed so. These commits stay, and without the hooks, for
+ * example, `git push` would send them without the films that Git LFS keeps.
+ */
+async function withFilters<File extends Change>(taken: File[], _: Change[], { point }: Known) {
+  const needed: File[] = [];
+  const textOf = async (path: string) => String(await readFile(path).catch(() => ''));
+  for (const file of point ? taken : []) {
+    if (file.does === 'recreate' || !OF_FILTERS.test(file.present)) continue;
+    const [has, had] = [await textOf(file.present), await textOf(file.saved)];
+    const filters = await filtersIn(checkoutAround(dirname(file.present)).data);
+    if (filters.some((name) => has.includes(name) && !had.includes(name))) needed.push(file);
+  }
+  return needed;
 }

@@ -246,7 +246,8 @@ export async function putBack(
   const ofOthers = marked.filter(
     (rel) =>
       !ownModes.has(rel) &&
-      (besides.some((other) => other.rel === rel) ||
+      (repositoryOf(rel) ||
+        besides.some((other) => other.rel === rel) ||
         !touched.some((file) => file.rel === rel && file.was?.size !== file.now?.size)),
   );
   const marks = await mapFewAtOnce(

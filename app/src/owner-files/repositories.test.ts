@@ -50,7 +50,28 @@ async function setUp() {
     expect(await points.preview(id)).toMatchObject({ files: [] });
     return plan.ok ? plan.files.map(({ does, rel }) => `${does} ${rel}`) : expect.unreachable(plan.reason);
   }
-  return { folder, run, look, takePoint, restore };
+  /** Restores as the app proposes it: what may be the owner's stays. One click has to be enough to take that back. */
+  async function restoreProposed(id: string) {
+    const plan = await points.preview(id);
+    if (!plan.ok) expect.unreachable(plan.reason);
+    const result = await points.restore(
+      id,
+      plan.files.map(({ rel, seen, yours }) => ({ rel, seen, ...(yours && { keep: true as const }) })),
+    );
+    expect(result).toMatchObject({ ok: true, changed: [] });
+    const undo = await points.preview(('undo_point' in result && result.undo_point) || '');
+    expect(undo.ok && undo.files.filter(({ yours }) => yours)).toEqual([]);
+    return plan.files;
+  }
+  async function agentRuns(id: string, command: string) {
+    const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+    const end = await watchStep(folder, who, { id, at_ms: Date.now() });
+    const endRefs = await watchRefs(folder, origin, { ...origin, kind: 'run_command', command, cwd: folder });
+    run(command);
+    await endRefs?.();
+    await end();
+  }
+  return { folder, run, look, takePoint, restore, restoreProposed, agentRuns };
 }
 
 test.each([
@@ -183,42 +204,52 @@ test('git notices changes to files again that an agent had it leave out', async 
 });
 
 test("an owner's merge, settings, links and permissions since an agent's command stay", async () => {
-  const { folder, run, takePoint } = await setUp();
+  const { run, takePoint, restoreProposed, agentRuns } = await setUp();
   run(
     'git commit -q -a -m Mine; echo other > d; git add d; git commit -q -m Other; ln -s a link; ln -s a lost',
   );
   const id = await takePoint();
-  const { at_ms } = (await points.list())[0]!;
-  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
-  const agentRuns = async (command: string) => {
-    const end = await watchStep(folder, who, { id, at_ms });
-    const endRefs = await watchRefs(folder, origin, { ...origin, kind: 'run_command', command, cwd: folder });
-    run(command);
-    await endRefs?.();
-    await end();
-  };
-  await agentRuns('echo agent > a; git config user.name Agent; rm lost; chmod 700 d; git branch -D early');
+  await agentRuns(
+    id,
+    'echo agent > a; git config user.name Agent; rm lost; chmod 700 d; git branch -D early',
+  );
   run(`git merge -q --no-commit feature; echo mine >> b; git add b; ln -sf b link; chmod 600 b; mkdir new
     printf '#!/bin/sh' > .git/hooks/pre-push`);
   const look = () =>
     run('git rev-parse MERGE_HEAD; git diff --cached; readlink link; stat -c %a b; ls .git/hooks');
   const before = look();
-  await agentRuns('touch d; git status'); // `git status` writes the repository's index again
-  const plan = await points.preview(id);
-  if (!plan.ok) expect.unreachable(plan.reason);
-  const listed = (yours?: string) => plan.files.filter((file) => file.yours === yours).map(({ rel }) => rel);
+  await agentRuns(id, 'touch d; git status'); // `git status` writes the repository's index again
+  const planned = await restoreProposed(id);
+  const listed = (yours?: string) => planned.filter((file) => file.yours === yours).map(({ rel }) => rel);
   expect(listed()).toEqual(['.git', '.git/config', 'a', 'd', 'lost']);
   expect(listed('yes')).toEqual(['.git/HEAD', '.git/hooks/pre-push', 'b', 'c', 'link', 'new']);
-  const result = await points.restore(
-    id,
-    plan.files.map(({ rel, seen, yours }) => ({ rel, seen, ...(yours && { keep: true as const }) })),
-  );
-  expect(result).toMatchObject({ ok: true, changed: [] });
   expect(look()).toBe(before);
   expect(
     run('cat a; git config user.name || echo none; readlink lost; stat -c %a d; git branch --list early'),
   ).toBe('onenone\na\n644\n  early\n');
 }, 90_000);
+
+test('files that were committed through a program such as Git LFS can still be read and sent', async () => {
+  const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+  run('git commit -q -m Mine');
+  const id = await takePoint();
+  await agentRuns(
+    id,
+    `git config filter.films.clean "tr a-z A-Z"; git config filter.films.smudge "tr A-Z a-z"; git config user.name Agent
+    echo "*.film filter=films" > .gitattributes; echo "films push" > .git/hooks/pre-push; echo new > .git/hooks/pre-commit
+    git add .; git commit -q --no-verify -m Films`,
+  );
+  run('echo summer > summer.film; git add .; git commit -q -m Summer');
+  const planned = await restoreProposed(id);
+  expect(planned.flatMap(({ rel, isNeeded }) => (isNeeded ? rel : []))).toEqual([
+    '.git/hooks/pre-push',
+    '.gitattributes',
+  ]);
+  expect(run('rm summer.film; git checkout -q summer.film; cat summer.film; ls .git/hooks')).toMatch(
+    /^summer\n(?!.*pre-commit\n)/s,
+  );
+  expect(run('git config user.name || echo none')).toBe('none\n');
+});
 
 const hasReftable =
   Number(/2\.(\d+)/.exec(execFileSync('git', ['version'], { encoding: 'utf8' }))?.[1]) >= 45;

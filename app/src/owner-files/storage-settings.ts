@@ -1,11 +1,12 @@
 /**
- * Settings by which git finds what has been committed or fetched since a restore point: the format of branches, and the
- * repository from which it reads files that it hasn't fetched yet. They stay when the saved settings come back, since
- * git couldn't read the owner's later commits without them.
+ * Settings by which git finds what has been committed or fetched since a restore point: the format of branches, the
+ * repository from which it reads files that it hasn't fetched yet, and "filters", programs such as Git LFS that store
+ * the content of files elsewhere. They stay when the saved settings come back, since git couldn't read the owner's later
+ * commits without them.
  */
 import { join } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
-import type { TwoStates } from './git-history.ts';
+import { refNames, type TwoStates } from './git-history.ts';
 import { gitIn } from './git.ts';
 
 type Setting = [name: string, value: string];
@@ -24,6 +25,8 @@ export async function settingsToKeep({ saved, present }: TwoStates): Promise<str
   if (!had || !has) return [];
   const [known, now] = [new Map(had), new Map(has)];
   const others = new Set(has.flatMap(([name]) => FETCHED_LATE.exec(name)?.[1] ?? []));
+  if (has.some(([name]) => name.startsWith('filter.') && !known.has(name)))
+    for (const filter of await filtersIn(present)) others.add(filter).add(`filter.${filter}`);
   const kept = has.filter(([name, value]) => {
     if (name === BRANCHES || name === 'extensions.partialclone' || FETCHED_LATE.test(name))
       return known.get(name) !== value;
@@ -50,6 +53,14 @@ export async function areSettingsBack(states: TwoStates): Promise<boolean> {
   }
   const sorted = (settings: Setting[]) => JSON.stringify(settings.map(String).sort());
   return sorted(back) === sorted(has);
+}
+
+/** The filters through which files in any branch were committed, as the `.gitattributes` files there name them. */
+export async function filtersIn(repository: string): Promise<string[]> {
+  const branches = [...(await refNames(repository))].filter((ref) => ref.startsWith('refs/heads/'));
+  const asked = ['grep', '-h', '-o', '-E', 'filter=[^[:space:]]+', 'HEAD', ...branches];
+  const printed = await gitIn(repository, [...asked, '--', ':(glob)**/.gitattributes']).catch(() => '');
+  return [...new Set(printed.split('\n').flatMap((line) => line.split('=')[1] ?? []))];
 }
 
 /** Whether a repository has its branches in the "reftable" format. Its `HEAD` is then only there for older programs. */
