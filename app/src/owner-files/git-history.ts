@@ -22,6 +22,11 @@ interface Head {
 
 const STASH = 'refs/stash';
 
+/** Begins the name of a ref that makes git show another commit in place of the one that the rest of the name tells. */
+const REPLACING = 'refs/replace/';
+
+const replacedBy = (ref: string) => ref.slice(REPLACING.length);
+
 interface StepsBack {
   /** Commands that bring back missing branches, tags, notes and stashes. They only add, so nothing is lost. */
   steps: Step[];
@@ -142,6 +147,16 @@ export async function stepsBack({
     const together = [steps, deleted].find((all) => all.some(([, name]) => name === other));
     (has.commits.has(other) ? steps : together)?.push(['symbolic-ref', ref, other]);
   }
+  // `git filter-repo` makes git show the new commits in place of the earlier ones, which are to be seen again
+  const replacing = [...has.commits.keys()].filter(
+    (ref) => ref.startsWith(REPLACING) && !had.commits.has(ref),
+  );
+  const isHidden = ([, , commit]: Step) => replacing.includes(`${REPLACING}${commit}`);
+  const back = replacing.length ? [steps, deleted].find((all) => all.some(isHidden)) : undefined;
+  const lost = back && (await looseAmong(present, replacing.map(replacedBy)));
+  back?.push(
+    ...replacing.filter((ref) => lost?.has(replacedBy(ref))).map((ref) => ['update-ref', '-d', ref]),
+  );
   const newest = has.commits.get(STASH);
   const isNew = newest !== had.commits.get(STASH);
   const stashes = await stashesBack(saved, present, { newest, isNew, isDeleted });
@@ -435,6 +450,6 @@ function freeName(ref: string, commit: string, { commits }: Refs): string {
 }
 
 /** A name for a commit that is kept although `ref` may already name another commit. */
-const spareName = (ref: string, commit: string) => `${ref}-${commit.slice(0, 7)}`;
+export const spareName = (ref: string, commit: string) => `${ref}-${commit.slice(0, 7)}`;
 
 const lines = (printed: string) => printed.split('\n').filter(Boolean);

@@ -3,7 +3,7 @@
  * must not run programs named there: everything that would start another program is switched off.
  */
 import { execFile } from 'node:child_process';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isThere } from '../foundation/file-errors.ts';
@@ -12,11 +12,14 @@ import { cut } from '../shared/cut.ts';
 
 const LIMITS = { timeout: 60_000, maxBuffer: 64 * 1024 * 1024 };
 
-/** The two ways to let git ignore changes to a tracked file, each with the flag by which `git ls-files -v` shows it. */
+/** The two ways to let git ignore changes to a tracked file, each with the flag by which `LISTED` shows it. */
 const IGNORED = [
-  ['--skip-worktree', /s/i],
-  ['--assume-unchanged', /[a-z]/],
+  ['skip-worktree', /s/i],
+  ['assume-unchanged', /[a-z]/],
 ] as const;
+
+/** The git command that lists all tracked files, each with its flag and with what is committed or staged of it. */
+const LISTED = ['ls-files', '--stage', '-v', '-z'];
 
 /** Fills the empty folder `tree` with the present commit of `folder`, on a new branch. */
 export async function addWorkingTree(folder: string, tree: string, branch: string) {
@@ -33,21 +36,49 @@ export async function addWorkingTree(folder: string, tree: string, branch: strin
     '--hard',
     '--no-recurse-submodules',
   ]);
-  await ignoreSameChanges(folder, tree);
+  const ignored = ordersFor(await git(folder, LISTED), await git(tree, LISTED));
+  for (const [args, names] of ignored) await git(tree, args, names);
 }
 
-/** Lets git ignore changes to the same files in both working trees: they may hold passwords for this computer alone. */
-async function ignoreSameChanges(folder: string, tree: string) {
-  const flagsIn = async (place: string) => {
-    const lines = (await git(place, ['ls-files', '-v', '-z'])).split('\0');
-    return new Map(lines.map((line) => [line.slice(2), line.slice(0, 1)]));
-  };
-  const [own, present] = [await flagsIn(folder), await flagsIn(tree)];
-  for (const [option, isSet] of IGNORED) {
-    const lacksIt = (name: string) => present.has(name) && !isSet.test(present.get(name)!);
-    const names = [...own].flatMap(([name, flag]) => (isSet.test(flag) && lacksIt(name) ? name : []));
-    if (names.length) await git(tree, ['update-index', option, '--', ...names]);
-  }
+/** A git command and what it reads. */
+export type Order = [args: string[], input: string];
+
+/**
+ * Decides about a file for which git ignores changes in one of two states and not in the other. `isIgnored` tells what
+ * it would do then, and `isSame` whether the same version is committed or staged in both.
+ */
+type Decides = (name: string, isIgnored: boolean, isSame: boolean) => boolean;
+
+/**
+ * The commands that let git ignore changes to the same files as in a saved state of the repository, and notice all
+ * others: the files may hold passwords for this computer alone.
+ */
+export async function ignoredBack(
+  { saved, present }: { saved: string; present: string },
+  isWanted?: Decides,
+): Promise<Order[]> {
+  return ordersFor(await gitIn(saved, LISTED).catch(() => ''), await gitIn(present, LISTED), isWanted);
+}
+
+/** See `ignoredBack`. Both texts are what `LISTED` has printed. */
+function ordersFor(saved: string, present: string, isWanted: Decides = () => true): Order[] {
+  const entriesIn = (printed: string) =>
+    printed.split('\0').map((line): [string, string] => {
+      const name = line.indexOf('\t') + 1;
+      return [line.slice(name), line.slice(0, name)];
+    });
+  const now = new Map(entriesIn(present));
+  const orders = IGNORED.flatMap(([option, isSet]) =>
+    [true, false].map((isIgnored): Order => {
+      const names = entriesIn(saved).flatMap(([name, entry]) => {
+        const other = now.get(name);
+        const differs = other && isSet.test(entry[0]!) === isIgnored && isSet.test(other[0]!) !== isIgnored;
+        return differs && isWanted(name, isIgnored, entry.slice(1) === other.slice(1)) ? name : [];
+      });
+      return [['update-index', `--${isIgnored ? '' : 'no-'}${option}`, '-z', '--stdin'], names.join('\0')];
+    }),
+  );
+  return orders.filter(([, names]) => names);
 }
 
 /**
@@ -65,10 +96,16 @@ export async function dropUnusedBranch(folder: string, branch: string) {
 
 /**
  * Runs a git command in a `.git` folder or a saved copy of one. The files beside it aren't touched. `input` is what the
- * command reads.
+ * command reads. Commits are seen as they are, even if `git replace` has put others in their places.
  */
 export function gitIn(repository: string, args: string[], input?: string): Promise<string> {
-  return git(repository, [`--git-dir=${repository}`, `--work-tree=${repository}`, ...args], input);
+  const place = [`--git-dir=${repository}`, `--work-tree=${repository}`, '--no-replace-objects'];
+  return git(repository, [...place, ...args], input);
+}
+
+/** Adds the two folders without which git sees no repository: restore points don't keep empty folders. */
+export async function makeWhole(saved: string) {
+  for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });
 }
 
 /** Which of the folders the repository ignores; none if git can't tell. Paths have "/" on every system. */

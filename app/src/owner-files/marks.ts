@@ -9,9 +9,9 @@ import { unlessMissing } from '../foundation/file-errors.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { modeOf } from './folder-permissions.ts';
 import { isAfter, isSameTime, repositoryAmong, type FolderSurvey } from './folder-survey.ts';
+import { makeWhole } from './git.ts';
 import { ownedAs, savedCopy, type Checkpoint } from './point-store.ts';
 import type { ChangedMark } from './step-changes.ts';
-import { makeWhole } from './repositories.ts';
 import { checkoutMark, isOfCheckout, isPassing, otherCheckoutMark } from './repository-marks.ts';
 
 /** Maps paths to marks. A mark is a text that describes the link, folder or file at the path, and changes with it. */

@@ -1,5 +1,5 @@
 /** Writes a restore into the owner's folder. If one file fails, the others are still restored. */
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { writeInPlace } from '../foundation/copy-file.ts';
 import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
@@ -32,19 +32,17 @@ import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners
 import type { Restorable } from './restorable.ts';
 import { planRestore } from './restore-plan.ts';
 import { compareBytes, liesBehindLink, versionMark } from './saved-file-state.ts';
-import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
-import { bringBackDataOfTree, hooksAndInfo, isCheckout, keepingStorage } from './repositories.ts';
-import { followSparseCheckout } from './repository-back.ts';
+import { isSameState, noteChanges, stateNow, type ChangedMark, type FileChange } from './step-changes.ts';
+import { hooksAndInfo, isCheckout, keepingStorage } from './repositories.ts';
+import { ignoreAsSaved } from './repository-back.ts';
 import { sawWrite } from './step-watch.ts';
 import { restoredTogether } from './file-sets.ts';
+import { bringBackDataOfTree } from './working-trees.ts';
 
 /** How many files are copied at once. Leaves one of Node's four file threads for everything else. */
 const MOST_AT_ONCE = 3;
 /** How often the restore's changes are recorded. After a crash, unrecorded ones would count as the owner's work. */
 const NOTED_MS = 1000;
-
-/** Files that tell which part of a repository git checks out. */
-const SPARSE_CHECKOUT = /[/\\](config(\.worktree)?|info[/\\]sparse-checkout)$/;
 
 export type Begins = (folder: string, planned: FileChange[]) => void;
 
@@ -205,10 +203,12 @@ export async function putBack(
   const besides = (await otherDifferences(target)).filter(
     ({ rel, does }) => does === 'recreate' || (does === 'replace' && differs.get(rel) === 'replace'),
   );
+  const newRepositories = toRemove.flatMap(({ rel }) => (basename(rel) === '.git' ? join(folder, rel) : []));
   for (const { rel } of besides.filter((other) => settings.has(other.rel)))
     await forEachFile([rel], async () => {
       await keepingStorage(target, rel, () => bringBackFile(rel));
-      if (basename(rel) === '.git') await bringBackDataOfTree(target, rel);
+      const own = basename(rel) === '.git' && (await bringBackDataOfTree(target, rel, newRepositories));
+      if (own) marked.push(relative(folder, join(own, 'HEAD')));
     });
   const repositoryOf = repositoryAmong(point.repositories);
   /** Repositories that were missing as a whole. */
@@ -224,11 +224,11 @@ export async function putBack(
       done.restored++;
     });
   }
-  if ([...differs.keys()].some((rel) => SPARSE_CHECKOUT.test(rel))) {
-    const come = touched.flatMap(({ rel, was, now }) => (!was && now ? rel : []));
-    const gone = touched.flatMap(({ rel, was, now }) => (was && !now ? rel : []));
-    await followSparseCheckout(target, { come, gone }).catch(tell('a sparse checkout was not followed'));
-  }
+  const names = touched.map(({ rel }) => rel);
+  const ignored = await ignoreAsSaved(target, names).catch(({ message }: Error): ChangedMark[] => {
+    failed.push(`.git: ${message}`);
+    return [];
+  });
   await fewAtOnce(MOST_AT_ONCE, touched, async ({ rel, now }) => {
     if (now) await flushFile(join(folder, rel)).catch(tell(`${rel} may not outlast a power cut`));
   });
@@ -258,6 +258,11 @@ export async function putBack(
   // these can be removed again when the owner undoes this restore; a `.git` file only leads to commits elsewhere
   const repositories = [...marked.filter((rel) => settings.has(rel) && repositoryOf(rel) === rel), ...whole];
   if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories });
+  // noted like an agent's changes: in a checkout that the restore hasn't changed otherwise, the owner's work still counts
+  // as the owner's
+  const kept = ignored.filter(([rel]) => !marked.includes(rel));
+  if (kept.length)
+    await noteChanges({ folder, owner_id: point.owner_id, conversation_id: '', files: [], marks: kept });
   const cameBack = touched.flatMap(({ rel, now }) => (now && differs.has(rel) ? rel : []));
   const open_anew = await toOpenAnew(folder, cameBack);
   const lack_rights = await withoutRights(target, cameBack);

@@ -229,6 +229,28 @@ test("an owner's merge, settings, links and permissions since an agent's command
   ).toBe('onenone\na\n644\n  early\n');
 }, 90_000);
 
+test.each([
+  ['rm .git/index; git reset -q --hard', ':'], // as a new clone does
+  ['rm .git/index; git reset -q', ':'],
+  ['rm .git/index; git reset -q --hard', `git ${COMMIT} Own`],
+  ['rm .git/index; git reset -q', `git ${COMMIT} Own`],
+])(
+  'passwords that git is told to ignore stay out of later commits after "%s", "%s"',
+  async (command, ownersWork) => {
+    const { folder, run, takePoint, restoreProposed, agentRuns } = await setUp();
+    run('git commit -q -m Mine; git update-index --assume-unchanged a; git update-index --skip-worktree b');
+    const passwords = { a: 'password', b: 'password' };
+    fillFolder(folder, passwords);
+    const id = await takePoint();
+    await agentRuns(id, `${command}; git ${COMMIT} Tidy`);
+    run(ownersWork);
+    await restoreProposed(id);
+    expect(readFolder(folder)).toMatchObject(passwords);
+    run('echo mine > mine; git add mine; git commit -q -a -m Mine');
+    expect(run('git show HEAD:a HEAD:b')).not.toContain('password');
+  },
+);
+
 test('files that were committed through a program such as Git LFS can still be read and sent', async () => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
   run('git commit -q -m Mine');
@@ -250,6 +272,45 @@ test('files that were committed through a program such as Git LFS can still be r
   );
   expect(run('git config user.name || echo none')).toBe('none\n');
 });
+
+test('the history that an agent has rewritten comes back beside what the owner has committed since', async () => {
+  const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+  run('git commit -q -m Mine; git symbolic-ref -d refs/also; git stash drop -q');
+  run('git for-each-ref --format="delete %(refname)" | grep -v main | git update-ref --stdin');
+  const id = await takePoint();
+  // as `git filter-repo` does
+  await agentRuns(
+    id,
+    `old=$(git rev-parse HEAD); new=$(git commit-tree HEAD^{tree} -m Rewritten); git update-ref refs/heads/main $new
+    git replace $old $new; rm -f .git/ORIG_HEAD
+    git reflog expire --expire=now --all; git gc -q --prune=now`,
+  );
+  run(`git ${COMMIT} Later`);
+  await restoreProposed(id);
+  expect(run('git log --format=%s main')).toBe('Later\nRewritten\n');
+  expect(run('git log --format=%s $(git branch --list --format="%(refname)" "main-*")')).toBe(
+    'Mine\nLibrary\nBegin\n',
+  );
+});
+
+test.each(['mv tree moved', 'git worktree move tree moved'])(
+  'a second working tree shares nothing with the one in which the owner has worked on after "%s"',
+  async (command) => {
+    const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+    run('git worktree add -q -b side tree; echo draft > tree/draft');
+    const id = await takePoint();
+    await agentRuns(id, command);
+    run('cd moved; echo mine > mine; git add mine; git commit -q -m Mine; echo staged > c; git add c');
+    await restoreProposed(id);
+    run('cd tree; echo new > a; git add a');
+    expect(run('git -C moved diff --cached --name-only; git -C moved log -1 --format=%s side')).toBe(
+      'c\nMine\n',
+    );
+    expect(run('git -C tree diff --cached --name-only; git -C tree log -1 --format=%s')).toBe('a\nLibrary\n');
+    expect(run('git worktree prune -v; git worktree list | wc -l')).toBe('3\n');
+    expect(await restoreProposed(id)).not.toContainEqual(expect.objectContaining({ rel: 'tree/.git' }));
+  },
+);
 
 const hasReftable =
   Number(/2\.(\d+)/.exec(execFileSync('git', ['version'], { encoding: 'utf8' }))?.[1]) >= 45;

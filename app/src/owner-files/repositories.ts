@@ -3,12 +3,10 @@
  * are restored like ordinary files.
  */
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
-import { atomicCopy } from '../foundation/atomic-write.ts';
-import { entriesOf, isTextName, lstat, mkdir, readFile, stat } from '../foundation/exact-names.ts';
+import { entriesOf, isTextName, lstat, readFile, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { findProgram } from '../foundation/find-program.ts';
-import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import { isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import {
@@ -22,12 +20,14 @@ import {
   stepsBack,
   type TwoStates,
 } from './git-history.ts';
-import { gitIn } from './git.ts';
+import { gitIn, ignoredBack, makeWhole, type Order } from './git.ts';
 import { namesIn, openObjects, type ObjectStore } from './pack-index.ts';
-import { allPoints, isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
+import { isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
 import { lossesSince, movedByRestores } from './recorded-losses.ts';
-import { filesBelow, INDEX, PASSING, UNDER_WAY } from './repository-marks.ts';
+import { checkoutMark, INDEX, PASSING, UNDER_WAY } from './repository-marks.ts';
+import { changesSince } from './step-changes.ts';
 import { areSettingsBack, hasNewerBranches, settingsToKeep } from './storage-settings.ts';
+import { fileOfTree, hasOwnFolder } from './working-trees.ts';
 
 /** The `.git` folder of a repository or submodule, or that of another version control program. */
 export interface Repository extends TwoStates {
@@ -45,6 +45,9 @@ const TREE_SETTING = /^(worktrees\/[^/]+)\/(config\.worktree|info\/sparse-checko
 
 /** The logs of branches. The log of stashes is restored by git's own commands. */
 export const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
+
+/** Refs that change how git works or what it shows. A restore deletes new ones; see `stepsBack`. */
+const DELETED_BY_RESTORES = /^refs\/(bisect|replace)\//;
 
 const LOGGED_MS = 30 * 24 * 3600_000;
 
@@ -156,7 +159,7 @@ export async function knownSince(
   const lost = await lossesSince(point.at_ms, (_, { repository }) => repository === present);
   const byAgents = new Set(lost.flatMap(({ lines }) => lines.map(nameIn)));
   return {
-    isDeleted: (name) => !byAgents.has(name),
+    isDeleted: (name) => !byAgents.has(name) && !(isOfUndo(point) && DELETED_BY_RESTORES.test(name)),
     // By `isRestored`, a branch that an earlier restore has moved is moved back. That is only right if this point was
     // taken to undo a restore: after any other point, the commits that a restore has brought back may be the owner's
     // newer work.
@@ -177,40 +180,6 @@ export async function keepingStorage({ point, folder }: Saved, rel: string, brin
   for (const setting of kept) await gitIn(present, ['config', '--file', join(present, SETTINGS), ...setting]);
 }
 
-/**
- * Brings back git's own folder for a second working tree if the tree's `.git` file has come back alone: without it, git
- * finds no repository there. It lies in the first working tree, which may be in another restore point than the second.
- */
-export async function bringBackDataOfTree({ point, folder }: Saved, rel: string) {
-  const file = join(folder, rel);
-  const data = await gitFolderOf(file);
-  const trees = dirname(data);
-  if (basename(trees) !== 'worktrees' || (await isThere(data))) return;
-  // an agent may have put a link there, which would lead the copies elsewhere
-  if (!(await isThere(join(dirname(trees), CHECKOUT))) || realPath(data) !== data) return;
-  const distance = ({ at_ms }: { at_ms: number }) => Math.abs(at_ms - point.at_ms);
-  for (const { id, folder: top } of (await allPoints()).sort((a, b) => distance(a) - distance(b))) {
-    const place = pathBelow(top, data);
-    const saved = place && savedCopy(id, place);
-    // an earlier worktree, in another folder, may have had the same name
-    if (!saved || (await fileOfTree(saved, data)) !== file) continue;
-    for (const name of await filesBelow(dirname(saved), basename(saved))) {
-      await mkdir(dirname(join(trees, name)), { recursive: true });
-      if (!name.endsWith('.lock')) await atomicCopy(join(dirname(saved), name), join(trees, name));
-    }
-    return;
-  }
-}
-
-/**
- * The path of a second working tree's `.git` file, as it is noted in the saved copy of `data`, git's own folder for the
- * tree; empty if it isn't. Newer versions of git may note it relative to that folder.
- */
-async function fileOfTree(saved: string, data: string): Promise<string> {
-  const noted = String(await readFile(join(saved, 'gitdir')).catch(() => '')).trim();
-  return noted && resolve(data, noted);
-}
-
 /** The second working trees in which something else is checked out, staged or merged now. */
 async function treesBehind(repository: Repository): Promise<Difference[]> {
   const names = repository.files.flatMap((file) => /^worktrees\/[^/]+(?=\/HEAD$)/.exec(file)?.[0] ?? []);
@@ -219,8 +188,8 @@ async function treesBehind(repository: Repository): Promise<Difference[]> {
     const tree = inTree(repository, name);
     if (!(await isThere(join(tree.present, CHECKOUT)))) continue;
     const { checkout, isBranchDeleted } = await stepsBack(tree);
-    const { gone, come } = await underWay(tree);
-    if (checkout.length + gone.length + come.length)
+    const { gone, come, ignored } = await underWay(tree);
+    if (checkout.length + gone.length + come.length + ignored.length)
       behind.push(checkoutDifference(tree.rel, isBranchDeleted));
   }
   return behind;
@@ -286,12 +255,22 @@ export async function isAlive(repository: Repository): Promise<boolean> {
   const objects = await openObjects(join(present, 'objects'));
   if (!others[0] || !(await objects.has(others[0]))) return true;
   for (const commit of commits) if (await objects.has(commit)) return true;
-  return false;
+  return hasNewHistory(repository);
 }
 
-/** Adds the two folders without which git sees no repository: restore points don't keep empty folders. */
-export async function makeWhole(saved: string) {
-  for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });
+/**
+ * Whether an agent has rewritten all commits of the repository, as with `git filter-repo`, and the owner has committed or
+ * staged something there since. Without that work, the saved repository can take the place of the rewritten one.
+ */
+async function hasNewHistory({ present, savedAt }: Repository): Promise<boolean> {
+  const { birthtimeMs } = await stat(present);
+  if (birthtimeMs > savedAt) return false;
+  const mark = await checkoutMark(present);
+  const steps = await changesSince(savedAt, ({ conversation_id }) => conversation_id !== undefined);
+  const left = steps.flatMap(({ folder, marks = [] }) =>
+    marks.flatMap(([rel, its]) => (join(folder, rel) === join(present, CHECKOUT) ? its : [])),
+  );
+  return !left.includes(mark);
 }
 
 /** The parts of a repository that git's own commands would have to bring back to their state in the restore point. */
@@ -306,8 +285,8 @@ async function whatIsBehind(
   if ((index === 'lost' && hadIndex) || !(await isReadable(present))) return ['all'];
   try {
     const { steps, deleted, checkout, beside, isBranchDeleted } = await stepsBack(repository);
-    const { gone, come } = await underWay(repository, index);
-    const isElsewhere = checkout.length + gone.length + come.length > 0;
+    const { gone, come, ignored } = await underWay(repository, index);
+    const isElsewhere = checkout.length + gone.length + come.length + ignored.length > 0;
     const lacks = steps.length + beside.length > 0 || (await boundaryBack(repository)) !== undefined;
     return [
       ...(lacks ? ['commits' as const] : []),
@@ -342,6 +321,7 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     if (state === 'same') continue;
     if (state === 'changed' && file === SETTINGS && canAsk(repository) && (await areSettingsBack(repository)))
       continue;
+    if (state === 'changed' && !file && (await hasOwnFolder(repository))) continue;
     const does = state === 'missing' ? 'recreate' : 'replace';
     // a new repository may have been begun where a submodule's `.git` file was
     const isBegunAnew = !file && (await isThere(join(present, CHECKOUT)));
@@ -550,22 +530,27 @@ export async function digitsOf({ saved }: Repository): Promise<number> {
 
 /**
  * Compares what is staged or being merged with the saved state. If another commit is checked out by now, the saved
- * state wouldn't fit, so the present one stays; only an index that is missing or that git can't read is still replaced.
+ * state wouldn't fit, so the present one stays; only an index that is missing or that git can't read is still replaced,
+ * and git ignores changes to the same files again (`ignored`).
  */
 export async function underWay(repository: Repository, compared?: Awaited<ReturnType<typeof compareIndex>>) {
   const { files, present, saved } = repository;
-  const nothing: { gone: string[]; come: string[] } = { gone: [], come: [] };
+  const nothing: { gone: string[]; come: string[]; ignored: Order[] } = { gone: [], come: [], ignored: [] };
   const indexes = files.filter((file) => INDEX.test(file));
   const index = compared ?? (await compareIndex(saved, present));
   if (index === 'lost') return { ...nothing, gone: indexes };
-  if (!(await isAtSameCommit(saved, present))) return nothing;
+  if (!(await isAtSameCommit(saved, present))) {
+    const ignored = await ignoredBack(repository);
+    // a file that an agent has let git leave out of the folder may not come back, and would then look deleted
+    return { ...nothing, ignored: ignored.filter(([args]) => !args.includes('--no-skip-worktree')) };
+  }
   const gone: string[] = index === 'same' ? [] : indexes;
   const others = files.filter((file) => UNDER_WAY.test(file) && !INDEX.test(file));
   for (const file of others) if ((await compare(repository, file)) !== 'same') gone.push(file);
   const had = new Set(others.map((file) => file.split('/')[0]));
   const entries = await entriesOf(present);
   const come = entries.map(({ name }) => name).filter((name) => UNDER_WAY.test(name) && !INDEX.test(name));
-  return { gone, come: come.filter((name) => !had.has(name)) };
+  return { ...nothing, gone, come: come.filter((name) => !had.has(name)) };
 }
 
 async function compare({ saved, present, savedAt }: Repository, file: string) {

@@ -3,11 +3,10 @@ import { basename, dirname, join, sep } from 'node:path';
 import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
 import { entriesOf, mkdir, readFile, rm } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
-import { pathBelow } from '../foundation/real-path.ts';
 import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
 import { isAtSameCommit, runSteps, stepsBack } from './git-history.ts';
-import { gitIn } from './git.ts';
+import { gitIn, ignoredBack, makeWhole } from './git.ts';
 import { isSound, type ObjectStore } from './pack-index.ts';
 import type { Difference, Saved } from './point-store.ts';
 import { noteRestoredRefs } from './recorded-losses.ts';
@@ -31,8 +30,8 @@ import {
   logsOf,
   stepIn,
 } from './repositories.ts';
-import { filesBelow } from './repository-marks.ts';
-import type { MovedRef } from './step-changes.ts';
+import { checkoutMark, filesBelow } from './repository-marks.ts';
+import type { ChangedMark, MovedRef } from './step-changes.ts';
 
 /**
  * The commit on which the last merge, reset or the like began. Most git commands that change the checkout write it, so
@@ -104,30 +103,29 @@ async function bringBackParts(
 }
 
 /**
- * With `git sparse-checkout`, git leaves files out of the working tree and ignores changes to them. Ends that for files
- * that a restore has brought back (`come`), and begins it again for those that it has removed (`gone`).
+ * Lets git ignore changes to the files that a restore has changed (`rels`) as it did when they were saved: with
+ * `git sparse-checkout` it also leaves files out of the folder. Changes to other saved files are ignored again unless the
+ * owner has committed some since. Returns the changed marks of checkouts (`marks.ts`).
  */
-export async function followSparseCheckout(saved: Saved, { come, gone }: { come: string[]; gone: string[] }) {
+export async function ignoreAsSaved(saved: Saved, rels: string[]): Promise<ChangedMark[]> {
+  const marks: ChangedMark[] = [];
+  const [changed, held] = [new Set(rels), new Set(saved.point.manifest)];
   for (const repository of repositoriesIn(saved)) {
     const { rel, present } = repository;
+    const placeOf = (name: string) => join(dirname(rel), name);
     if (basename(rel) !== '.git' || !canAsk(repository) || !(await isThere(join(present, 'index')))) continue;
-    const namesOf = (files: string[]) =>
-      files.flatMap(
-        (file) => pathBelow(dirname(present), join(saved.folder, file)).replaceAll(sep, '/') || [],
-      );
-    const [had, has] = [await leftOut(repository.saved), await leftOut(present)];
-    for (const [option, names] of [
-      ['--no-skip-worktree', namesOf(come).filter((name) => has.get(name))],
-      ['--skip-worktree', namesOf(gone).filter((name) => had.get(name) && has.get(name) === false)],
-    ] as const)
-      if (names.length) await gitIn(present, ['update-index', option, '-z', '--stdin'], names.join('\0'));
+    await makeWhole(repository.saved);
+    const orders = await ignoredBack(
+      repository,
+      (name, isIgnored, isSame) =>
+        changed.has(placeOf(name)) || (isIgnored && isSame && held.has(placeOf(name))),
+    );
+    if (!orders.length) continue;
+    const was = await checkoutMark(present);
+    for (const order of orders) await gitIn(present, ...order);
+    marks.push([join(rel, 'HEAD'), await checkoutMark(present), was]);
   }
-}
-
-/** Whether git leaves each tracked file out of the working tree. */
-async function leftOut(repository: string): Promise<Map<string, boolean>> {
-  const printed = await gitIn(repository, ['ls-files', '-v', '-z']).catch(() => '');
-  return new Map(printed.split('\0').map((line) => [line.slice(2), /^s/i.test(line)]));
+  return marks;
 }
 
 /** Restores what was checked out, staged or being merged in a second working tree; `rel` is git's folder for it. */
@@ -145,9 +143,10 @@ async function bringBackTree(saved: Saved, rel: string) {
 /** Brings back a merge or commit in preparation. */
 async function bringBackUnderWay(repository: Repository) {
   const { files, present, saved } = repository;
-  const { gone, come } = await underWay(repository);
+  const { gone, come, ignored } = await underWay(repository);
   for (const file of gone) await copyBack(repository, file);
   for (const file of come) await discard(join(present, file));
+  for (const order of ignored) await gitIn(present, ...order);
   // after another merge, `ORIG_HEAD` stays as it is, because it then names the commit from before that merge
   if (files.includes(EARLIER_HEAD) && (await isAtSameCommit(saved, present)))
     await copyBack(repository, EARLIER_HEAD);
