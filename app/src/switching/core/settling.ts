@@ -90,6 +90,7 @@ export function makeSettling(
     try {
       network.forgetDocuments();
       network.trigger = undefined; // requests that are sent while the page loads weren't caused by a control
+      waitsInVain = () => false;
       calls.possibleChanges++;
       await host.untilNotMinimised();
       await host.tabs.update(crawl.now.tabId ?? '', { url: item.url, from: openerOf(item), active: true });
@@ -140,7 +141,7 @@ export function makeSettling(
   /**
    * Waits until the page has no new requests, texts or controls. False if it never settles and is captured as it is.
    * `wasRefused` is passed after a click, and tells whether a request was refused since then. It is used for all later
-   * calls too, until one passes another function.
+   * calls too, until one passes another function or another page is loaded.
    */
   async function settle(
     frameId?: number,
