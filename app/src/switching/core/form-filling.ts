@@ -3,6 +3,7 @@
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Clicks } from './clicks.ts';
 import { pause, type Crawl } from './crawl-record.ts';
+import { FILL_SENTINEL, MARKER } from './fill-marker.ts';
 import { mayFillForm, type FillField, type FormDescription } from './fill-rules.ts';
 import type { CaptureHost } from './host.ts';
 import type { NetworkEvidence, Trigger } from './network-evidence.ts';
@@ -10,7 +11,7 @@ import { page, type PageCalls } from './page-calls.ts';
 import { bringBack, recordOf, type Pass } from './pass.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
-import { FILL_SENTINEL, SAFETY } from './safety.ts';
+import { SAFETY } from './safety.ts';
 import { STAMP, type Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
@@ -42,8 +43,6 @@ interface FillRecord {
   cleared?: number;
   leak?: string;
 }
-
-const MARKER = 'QVE2SW';
 
 export type FormFilling = ReturnType<typeof makeFormFilling>;
 

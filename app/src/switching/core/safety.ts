@@ -1,6 +1,7 @@
 // Decides for the whole capture which labels and addresses change something. Most of the words are English and Hebrew;
 // those for turning pages exist in every language of the app (`page-words.ts`). The patterns are strings, because
 // functions inside the captured pages compile them too.
+import { FILL_SENTINEL } from './fill-marker.ts';
 import { wordsOnPages } from './page-words.ts';
 import { parseUrl } from './parse-url.ts';
 import { isSecretName } from './secret-names.ts';
@@ -42,9 +43,6 @@ const ACTING_URL_PATTERNS = [
 ];
 const DOWNLOAD = '\\.(?:pdf|xlsx?|csv|docx?|zip|rar|7z|exe|msi|dmg|pkg|apk)(?:[?#]|$)';
 const OTHER_SCHEME = '^(?:mailto|tel|javascript|data|blob|file|chrome|chrome-extension|about):';
-
-/** The marker in the crawler's test values, by which the owner can find any that were stored all the same. */
-export const FILL_SENTINEL = 'QVE2SW-DO-NOT-USE';
 
 export const SAFETY = {
   DESTRUCTIVE_LABELS: [

@@ -2,6 +2,7 @@
 // it reads. In doubt it is refused. Then a part of the page may stay empty, but the owner's data is safe.
 import { decoded } from '../../shared/web-address.ts';
 import { isFireberryReadQuery, isFireberryViewRead } from './crm-reads.ts';
+import { MARKER } from './fill-marker.ts';
 import { parseUrl } from './parse-url.ts';
 import {
   hasOtherScheme,
@@ -38,7 +39,6 @@ export interface RequestDecision {
 const READS = ['GET', 'HEAD', 'OPTIONS', 'TRACE'];
 const SERVER_PAGE = /\.(?:aspx|ashx|asmx|svc|php|jsp|do|action|cgi|json|xml)$/i;
 const ACTION = /[?&;](?:action|op|cmd|do|mode|task|act|operation|_?method)=([^&#]+)/gi;
-const MARKER = 'QVE2SW';
 const ANYWHERE = 'https://relative.invalid/';
 
 const refused = (reason: string): RequestDecision => ({ allow: false, reason, contract: true });

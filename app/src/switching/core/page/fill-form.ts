@@ -1,4 +1,5 @@
 // Fills a form with test values, and removes them again. Each value contains a marker if the field is long enough.
+import { FILL_SENTINEL } from '../fill-marker.ts';
 import { isSecretName } from '../secret-names.ts';
 import { deepQ, rootOf } from './shared/deep.ts';
 import { controlsOf } from './shared/plain.ts';
@@ -89,7 +90,7 @@ export function swFillForm(options: FillOptions = {}) {
   if (!form) return { ok: false as const, reason: 'form-not-found' };
   if (!form.checkValidity || !form.elements) return { ok: false as const, reason: 'loose-container' };
 
-  const marker = options.sentinel || 'QVE2SW-DO-NOT-USE';
+  const marker = options.sentinel || FILL_SENTINEL;
   const compile = (patterns: string[] = []) => patterns.map((source) => new RegExp(source, 'i'));
   const noFill = compile(options.noFillLabels);
   const guarded = compile([...(options.secretPatterns ?? []), ...(options.paymentPatterns ?? [])]);

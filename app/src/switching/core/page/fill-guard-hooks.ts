@@ -1,6 +1,7 @@
 // Runs in every document before the page's own code, if the capture may fill forms. While a form is being filled, holds
 // back requests that the crawler couldn't refuse from outside; at other times only those with the marker of a test
 // value.
+import { MARKER } from '../fill-marker.ts';
 
 interface HeldRecord {
   what: string;
@@ -17,7 +18,6 @@ export interface FillGuard {
   ws_seen?: string;
 }
 
-const MARKER = 'QVE2SW';
 const MOST_HELD = 200;
 
 const page = globalThis as unknown as { __qve2SwFill?: FillGuard };
