@@ -4,7 +4,7 @@
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { listBusinesses, openBusiness } from '../session/open-business.ts';
-import { readAccount } from '../session/session-state.ts';
+import { readAccount } from '../platform/account-cards.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { agentRows } from './pass-through-rows/agents.ts';
 import { conversationRows } from './pass-through-rows/conversations.ts';

@@ -5,7 +5,7 @@
 import { asNumber } from '../foundation/outside-values.ts';
 import type { Account, AccountPlanSummary, InviteCard } from '../shared/records/basics.ts';
 import type { Credits } from '../shared/records/panel.ts';
-import { api, apiBase } from './client.ts';
+import { api, apiBase, type CallOptions } from './client.ts';
 
 interface Billing {
   subscription_plan: string;
@@ -20,18 +20,23 @@ interface ReferralStats {
   share_credits_earned: number;
 }
 
+/** Asks the platform which account is signed in. */
+export async function readAccount(limits?: CallOptions): Promise<Account> {
+  const answer = await api<Account & { user?: Account }>('GET', '/api/auth/me', undefined, limits);
+  return answer.user ?? answer;
+}
+
 /** Reads the owner's credits, with a time limit in case the answer is lost. */
 export const readCredits = async (): Promise<Partial<Credits>> =>
   (await api<Credits | null>('GET', '/api/agents/credits', undefined, { timeoutMs: 20_000 })) ?? {};
 
 /** The summary of the owner's plan. Fails if the credits can't be read: they would show as 0. The rest may be empty. */
 export async function planSummary(): Promise<AccountPlanSummary> {
-  const [credits, billing, me] = await Promise.all([
+  const [credits, billing, user] = await Promise.all([
     readCredits(),
     readOrEmpty<Billing>('/api/auth/billing/status'),
-    readOrEmpty<Account & { user: Account }>('/api/auth/me'),
+    readAccount().catch((): Partial<Account> => ({})),
   ]);
-  const user = me.user ?? me;
   return {
     plan: user.plan || billing.subscription_plan || credits.plan || '',
     planLabel: user.plan_label ?? '',

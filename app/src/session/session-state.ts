@@ -1,17 +1,13 @@
 /** Finds out whether an owner is signed in, and who. */
 import { inTime } from '../foundation/in-time.ts';
-import { api, type CallOptions, type PlatformError } from '../platform/client.ts';
+import { readAccount } from '../platform/account-cards.ts';
+import type { PlatformError } from '../platform/client.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadSessionSecret, secretStorageMode } from '../settings/session-secret.ts';
 import { configForPages, loadConfig } from '../settings/settings-record.ts';
 import type { Account, SessionState } from '../shared/records/basics.ts';
 import { ANSWER_LIMIT, settleDevice } from './device-registration.ts';
 import { changeSession, startServices, stopServices } from './session-services.ts';
-
-export async function readAccount(limits?: CallOptions): Promise<Account> {
-  const answer = await api<Account & { user?: Account }>('GET', '/api/auth/me', undefined, limits);
-  return answer.user ?? answer;
-}
 
 /** Whether the owner is signed in. Never fails. Keeps the stored session even if the platform doesn't confirm it. */
 export async function sessionState(): Promise<SessionState> {

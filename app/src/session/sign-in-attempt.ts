@@ -1,5 +1,6 @@
 /** Signs the owner in, by browser or password. There is one attempt at a time: a new one cancels the one before. */
 import { tellWindow } from '../foundation/event-hub.ts';
+import { readAccount } from '../platform/account-cards.ts';
 import { defaultPlatform, platformAddress } from '../platform/address.ts';
 import { apiBase } from '../platform/client.ts';
 import { abortable, requestOutside, SESSION_COOKIE } from '../platform/request.ts';
@@ -9,7 +10,6 @@ import type { Account, ConnectOutcome, ConnectStarted, PasswordOutcome } from '.
 import { ANSWER_LIMIT, leaveLastPlatform, settleDevice } from './device-registration.ts';
 import { pollConnect, startConnect, type SignInCode } from './device-sign-in.ts';
 import { changeSession, startServices, stopServices } from './session-services.ts';
-import { readAccount } from './session-state.ts';
 
 let attempt = new AbortController();
 

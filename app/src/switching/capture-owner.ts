@@ -1,8 +1,10 @@
 // The owner of a capture: an account on the platform in one session, with its calls to the platform and its stored
 // captures. The same account in another session counts as another owner.
 import { join } from 'node:path';
+import { textOrJson } from '../foundation/outside-values.ts';
+import { readAccount } from '../platform/account-cards.ts';
 import { apiBase } from '../platform/address.ts';
-import { api, type PlatformError } from '../platform/client.ts';
+import type { PlatformError } from '../platform/client.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { CaptureStatus } from '../shared/records/capture.ts';
@@ -23,13 +25,10 @@ interface Account {
 
 /** Asks the platform which account is signed in. */
 export async function signedInAccount(): Promise<Account> {
-  const answer = await api<Fields>('GET', '/api/auth/me', undefined, { timeoutMs: ACCOUNT_MS }).catch(
-    (failure: Partial<PlatformError>) => {
-      throw failure.status ? failure : new Error('platform_no_answer', { cause: failure });
-    },
-  );
-  const { id: given } = (answer['user'] ?? answer) as Fields;
-  const id = typeof given === 'string' || typeof given === 'number' ? String(given) : '';
+  const account = await readAccount({ timeoutMs: ACCOUNT_MS }).catch((failure: Partial<PlatformError>) => {
+    throw failure.status ? failure : new Error('platform_no_answer', { cause: failure });
+  });
+  const id = textOrJson(account.id);
   const credential = loadSessionSecret();
   if (!id || !credential) throw new Error('sign_in_required');
   return { id, credential };
