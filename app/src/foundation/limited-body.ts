@@ -6,13 +6,30 @@ interface BodyOptions {
   onProgress?(received: number): void;
 }
 
+const IDLE_MS = 30_000;
 const BYTES_AT_ONCE = 2 * 1024 * 1024;
+
+/** Waits until an answer begins. Fails with a "TimeoutError" if that takes longer than `ms`. Its body may take any time. */
+export async function answerInTime(
+  ask: (signal: AbortSignal) => Promise<Response>,
+  signal?: AbortSignal,
+  ms = IDLE_MS,
+): Promise<Response> {
+  const silence = new AbortController();
+  const stalled = () => silence.abort(new DOMException('transfer stalled', 'TimeoutError'));
+  const deadline = setTimeout(stalled, ms);
+  try {
+    return await ask(signal ? AbortSignal.any([signal, silence.signal]) : silence.signal);
+  } finally {
+    clearTimeout(deadline);
+  }
+}
 
 /** Reads a response's body. Fails with `too_large` over `limit` bytes, with a "TimeoutError" if it stalls. */
 export async function readBodyLimited(
   response: Response,
   limit: number,
-  { idleTimeoutMs = 30_000, onProgress }: BodyOptions = {},
+  { idleTimeoutMs = IDLE_MS, onProgress }: BodyOptions = {},
 ): Promise<Buffer> {
   const reader = response.body?.getReader();
   try {

@@ -4,7 +4,7 @@
  * allows.
  */
 import { setTimeout as pause } from 'node:timers/promises';
-import { readBodyLimited } from '../foundation/limited-body.ts';
+import { answerInTime, readBodyLimited } from '../foundation/limited-body.ts';
 import { isPrivateHost } from '../foundation/public-host.ts';
 import type { RelayedAnswer, RelayedRequest } from '../shell/index.ts';
 import { requestOutside } from './request.ts';
@@ -20,8 +20,6 @@ interface BarrierOptions {
 }
 
 const QUIET_MS = 150;
-/** The time limit until an answer begins. The body of the answer may take longer. */
-const UNANSWERED_MS = 30_000;
 
 export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: BarrierOptions) {
   let isClosed = false;
@@ -50,26 +48,20 @@ export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: B
     async relay(address: string, request: RelayedRequest): Promise<RelayedAnswer> {
       if (!mayPass(address) || (isClosed && request.method !== 'GET'))
         throw new Error('the page was given a file of the owner');
+      // a private address reaches this line only if it was allowed for this page before
+      const staysOutside = !isPrivateHost(new URL(address).hostname);
       underWay++;
-      const silence = new AbortController();
-      const deadline = setTimeout(() => silence.abort(), UNANSWERED_MS);
       try {
-        const patience = AbortSignal.any([signal, silence.signal]);
-        const answer = await requestOutside(address, {
-          ...request,
-          follow: false,
-          signal: patience,
-          // a private address reaches this line only if it was allowed for this page before
-          staysOutside: !isPrivateHost(new URL(address).hostname),
-        });
-        clearTimeout(deadline);
+        const answer = await answerInTime(
+          (timed) => requestOutside(address, { ...request, follow: false, signal: timed, staysOutside }),
+          signal,
+        );
         return {
           status: answer.status,
           headers: answer.headers,
           body: await readBodyLimited(answer, largestAnswer),
         };
       } finally {
-        clearTimeout(deadline);
         underWay--;
         lastAt = performance.now();
       }

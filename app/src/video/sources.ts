@@ -2,9 +2,9 @@
 import { createHash } from 'node:crypto';
 import { mkdir, rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { answerInTime } from '../foundation/limited-body.ts';
 import { request, requestOutside, isPlatformAddress } from '../platform/request.ts';
 import { checkedPath } from '../shared/platform-path.ts';
-import { answerOf } from './time-limits.ts';
 import { sourceKind, sourcesOf } from './plan/plan-sources.ts';
 import type { VideoPlan } from './plan/video-plan.ts';
 import { isPublicAddress, type IsPublic } from '../foundation/public-host.ts';
@@ -88,7 +88,7 @@ async function fetchSource(source: string, { folder, signal, isPublic }: Resolve
 
 /** Loads a file of the platform. Sends the session, so it follows no redirects. */
 export const fetchPlatformFile = (path: string, signal?: AbortSignal) =>
-  answerOf((timedSignal) => request(path, { signal: timedSignal, follow: false, business: false }), signal);
+  answerInTime((timed) => request(path, { signal: timed, follow: false, business: false }), signal);
 
 /** Loads a file from a public address. Follows redirects itself, to check each address. */
 async function fetchPublic(source: string, signal?: AbortSignal, isPublic: IsPublic = isPublicAddress) {
@@ -96,8 +96,8 @@ async function fetchPublic(source: string, signal?: AbortSignal, isPublic: IsPub
   for (let redirects = 0; ; redirects++) {
     if (!isPublic(address))
       throw new Error(`only public https addresses can be fetched: ${address.slice(0, 120)}`);
-    const answer = await answerOf(
-      (timedSignal) => requestOutside(address, { signal: timedSignal, follow: false, staysOutside: true }),
+    const answer = await answerInTime(
+      (timed) => requestOutside(address, { signal: timed, follow: false, staysOutside: true }),
       signal,
     );
     const place = [301, 302, 303, 307, 308].includes(answer.status) && answer.headers.get('location');

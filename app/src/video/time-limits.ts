@@ -9,19 +9,3 @@ export async function within<Result>(ms: number, work: Promise<Result>, reason: 
   if (!answer) throw new Error(reason);
   return answer.value;
 }
-
-const UNANSWERED_MS = 30_000;
-
-/** Waits for an answer. The time limit is only for its beginning; its body may take any time. */
-export async function answerOf(
-  ask: (signal: AbortSignal) => Promise<Response>,
-  signal?: AbortSignal,
-): Promise<Response> {
-  const silence = new AbortController();
-  const deadline = setTimeout(() => silence.abort(new Error('transfer stalled')), UNANSWERED_MS);
-  try {
-    return await ask(signal ? AbortSignal.any([signal, silence.signal]) : silence.signal);
-  } finally {
-    clearTimeout(deadline);
-  }
-}

@@ -1,6 +1,6 @@
 /** Downloads a file from the web. The file is written only when all of it has arrived. */
 import { errorCode } from '../../foundation/file-errors.ts';
-import { readBodyLimited } from '../../foundation/limited-body.ts';
+import { answerInTime, readBodyLimited } from '../../foundation/limited-body.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { liesHere } from '../../foundation/public-host.ts';
 import { isPlatformAddress, requestOutside, type RequestOptions } from '../../platform/request.ts';
@@ -102,17 +102,9 @@ export async function fetchWhole(
     ...limits
   }: { idleTimeoutMs?: number } & Pick<RequestOptions, 'checkRedirect' | 'staysOutside'> = {},
 ) {
-  const silence = new AbortController();
-  const deadline = setTimeout(
-    () => silence.abort(new DOMException('transfer stalled', 'TimeoutError')),
-    idleTimeoutMs,
-  );
   try {
-    const answer = await requestOutside(url, {
-      signal: AbortSignal.any([signal, silence.signal]),
-      ...limits,
-    });
-    clearTimeout(deadline);
+    const ask = (timed: AbortSignal) => requestOutside(url, { signal: timed, ...limits });
+    const answer = await answerInTime(ask, signal, idleTimeoutMs);
     if (!answer.ok) {
       await answer.body?.cancel();
       throw new Error(`download failed: HTTP ${answer.status}`);
@@ -125,7 +117,5 @@ export async function fetchWhole(
     throw new Error(`download failed: ${failure.cause.message || errorCode(failure.cause)}`, {
       cause: failure,
     });
-  } finally {
-    clearTimeout(deadline);
   }
 }
