@@ -8,3 +8,5 @@ export function entriesOf(folder: string): Dirent[] {
     return [];
   }
 }
+
+export const namesIn = (folder: string) => entriesOf(folder).map(({ name }) => name);

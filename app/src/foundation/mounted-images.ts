@@ -2,8 +2,9 @@
  * Disk images that are mounted, such as an encrypted safe for documents. The system itself writes into such a file, so
  * no program has it open. Linux shows each mounted image as a disk with a name like "loop0".
  */
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { BLOCK } from './file-facts.ts';
+import { namesIn } from './folder-entries.ts';
 import { placesOfDisk } from './mounts.ts';
 
 const DISKS = '/sys/block';
@@ -15,7 +16,7 @@ export const isOfImage = (disk: string) => OF_IMAGE.test(disk);
 
 /** The names of the disks of all images in use. */
 export const disksOfImages = () =>
-  entriesOf(DISKS).filter((disk) => isOfImage(disk) && imageOf(disk).length > 0);
+  namesIn(DISKS).filter((disk) => isOfImage(disk) && imageOf(disk).length > 0);
 
 /** The image's path, with the system's mark if the file was deleted; empty if the disk has no image. */
 export const imageOf = (disk: string) => Buffer.from(factOf(`${disk}/loop/backing_file`), 'latin1');
@@ -33,8 +34,8 @@ export const shownAt = (disk: string) =>
 
 /** The device numbers of a disk, its partitions, and the disks that were made from these by decrypting them. */
 function numbersOf(place: string, name: string): string[] {
-  const partitions = entriesOf(`${DISKS}/${place}`).filter((entry) => entry.startsWith(`${name}p`));
-  const decrypted = entriesOf(`${DISKS}/${place}/holders`);
+  const partitions = namesIn(`${DISKS}/${place}`).filter((entry) => entry.startsWith(`${name}p`));
+  const decrypted = namesIn(`${DISKS}/${place}/holders`);
   return [
     factOf(`${place}/dev`),
     ...partitions.flatMap((entry) => numbersOf(`${place}/${entry}`, entry)),
@@ -47,13 +48,5 @@ function factOf(name: string): string {
     return readFileSync(`${DISKS}/${name}`, 'latin1').replace(/\n$/, '');
   } catch {
     return '';
-  }
-}
-
-function entriesOf(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
   }
 }

@@ -1,7 +1,7 @@
-import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { findProgram } from '../../foundation/find-program.ts';
+import { namesIn } from '../../foundation/folder-entries.ts';
 import { onPath } from './child-programs.ts';
 
 /** The path of a known AI program; empty if the program isn't installed. */
@@ -40,11 +40,3 @@ const versionKey = (version: string) =>
     .split(/[.-]/)
     .map((part) => String(Number(part) || 0).padStart(6, '0'))
     .join('.');
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return []; // an unreadable folder counts as missing
-  }
-}
