@@ -1,5 +1,5 @@
 // Shortens the content of a document: a small file can contain endless cells, which would freeze the window.
-import { cut } from '../../shared/cut.ts';
+import { shortened } from '../../shared/cut.ts';
 import type { Block, Run } from '../../shared/document-blocks.ts';
 import {
   LEAST_CELL,
@@ -15,7 +15,7 @@ type Weight = typeof MAX_DRAWN;
 
 /** The blocks up to the first that the window can't draw. */
 export function drawable(read: Block[]): Block[] {
-  const blocks = read.slice(0, MAX_DRAWN_BLOCKS).map(shortened);
+  const blocks = read.slice(0, MAX_DRAWN_BLOCKS).map(shortenedBlock);
   const left = { ...MAX_DRAWN };
   const tooMuch = blocks.findIndex((block) => {
     const weight = weightOf(block);
@@ -27,14 +27,15 @@ export function drawable(read: Block[]): Block[] {
   return tooMuch < 0 ? blocks : blocks.slice(0, tooMuch);
 }
 
-function shortened(block: Block): Block {
-  if ('items' in block) return { ...block, items: block.items.slice(0, MAX_DRAWN_BLOCKS).map(shortened) };
+function shortenedBlock(block: Block): Block {
+  if ('items' in block)
+    return { ...block, items: block.items.slice(0, MAX_DRAWN_BLOCKS).map(shortenedBlock) };
   if ('rows' in block) return { ...block, rows: block.rows.map(shortenedRow) };
   if (!('runs' in block)) return block;
   const runs: Run[] = [];
   let room = MAX_PARAGRAPH;
   for (const run of block.runs) {
-    runs.push({ ...run, x: within(room, run.x) });
+    runs.push({ ...run, x: shortened(run.x, room) });
     room -= run.x.length;
     if (room < 0) break;
   }
@@ -44,13 +45,11 @@ function shortened(block: Block): Block {
 function shortenedRow(row: string[]): string[] {
   let room = MAX_PARAGRAPH;
   return row.slice(0, MAX_TABLE_COLS).map((cell) => {
-    const kept = within(Math.max(LEAST_CELL, Math.min(MAX_CELL, room)), cell);
+    const kept = shortened(cell, Math.max(LEAST_CELL, Math.min(MAX_CELL, room)));
     room -= kept.length;
     return kept;
   });
 }
-
-const within = (room: number, text: string) => (text.length > room ? `${cut(text, room)}…` : text);
 
 const exceeds = (weight: Weight, most: Weight) =>
   weight.characters > most.characters || weight.pieces > most.pieces;
