@@ -97,6 +97,14 @@ export async function realpath(path: string): Promise<string> {
 export const existsSync = (path: string) => existsAt(onDisk(path));
 export const lstatSync = (path: string, options?: StatSyncOptions & { bigint?: false }): Stats | undefined =>
   lstatAt(onDisk(path), options);
+/** The facts about a file or link. Undefined if it is gone, and if an agent has made its folder unreadable. */
+export function lookAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
 export const readingStream = (
   path: string,
   options: { highWaterMark: number; start?: number; end?: number },

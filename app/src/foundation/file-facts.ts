@@ -3,5 +3,11 @@
 /** The times at which a file was made or changed, as the system notes them, may be this much behind `Date.now()`. */
 export const CLOCK_STEP_MS = 20;
 
+/**
+ * Within this time, also on a busy computer, Linux writes a changed part of a file (a page) to the disk. Until then it
+ * neither notes nor counts further changes of the same page.
+ */
+export const UNWRITTEN_MS = 60_000;
+
 /** A block's size in bytes. The system counts in blocks how much room files take and how much was written to a disk. */
 export const BLOCK = 512;

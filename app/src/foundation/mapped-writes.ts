@@ -3,10 +3,8 @@
  * until it has written the file to the disk, up to half a minute later. Further changes in that time can't be noticed.
  */
 import { flushFile } from './atomic-write.ts';
+import { UNWRITTEN_MS } from './file-facts.ts';
 import { mappedAmong } from './programs-using-files.ts';
-
-/** Linux has written a change to the disk after this time, also on a busy computer. */
-const UNWRITTEN_MS = 60_000;
 
 /** Makes Linux note the next change in mapped memory too. `changedAt` has the files' times as they were noted last. */
 export async function noteNextChanges(changedAt: Iterable<[path: string, time: number]>) {

@@ -1,6 +1,6 @@
 // Guesses which files another account, such as a web server's, has written. Linux doesn't list the open files of other
 // accounts, but tells who owns a file, who may write it, and which programs were active.
-import { lstatSync } from './exact-names.ts';
+import { lookAt } from './exact-names.ts';
 import { knowsOwners } from './mounts.ts';
 import { openForWriting } from './open-elsewhere.ts';
 import { activeSince, factsOfProgram, holdersOf, type WrittenSoFar } from './programs-using-files.ts';
@@ -56,12 +56,4 @@ async function groupsAtWork(before: WrittenSoFar, own: number | undefined): Prom
       for (const group of [...numbers('Gid'), ...numbers('Groups')]) groups.add(group);
   }
   return groups;
-}
-
-function lookAt(path: string) {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false });
-  } catch {
-    return undefined;
-  }
 }

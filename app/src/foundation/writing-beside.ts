@@ -5,8 +5,8 @@
  */
 import { readdirSync, watch, type FSWatcher, type Stats } from 'node:fs';
 import { basename, dirname, join, sep } from 'node:path';
-import { lstatSync, nameOf, onDisk } from './exact-names.ts';
-import { CLOCK_STEP_MS } from './file-facts.ts';
+import { lookAt, lstatSync, nameOf, onDisk } from './exact-names.ts';
+import { CLOCK_STEP_MS, UNWRITTEN_MS } from './file-facts.ts';
 import { inTurns } from './in-turns.ts';
 import { countsWrittenBytes, sharesBlocks } from './mounts.ts';
 import {
@@ -36,11 +36,6 @@ const MOST_TRIES = 5;
  * longer are followed themselves.
  */
 const HELPER_MS = 10_000;
-/**
- * Within this time the system writes a changed part of a file (a page) to the disk. Until then it doesn't count further
- * changes to the same page as written.
- */
-const UNWRITTEN_MS = 60_000;
 
 /** A period of time, on the clock of `performance.now()`. */
 interface Span {
@@ -290,15 +285,6 @@ function countedOf(pid: string): Counted {
   do counted = { written: writtenBy(pid), byThreads: writtenByThreads(pid) };
   while (hasSaved(counted.written, writtenBy(pid)) && ++tries < MOST_TRIES);
   return counted;
-}
-
-/** The present facts about a file. Undefined if it is gone, and if an agent has made its folder unreadable. */
-function lookAt(path: string): Stats | undefined {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false });
-  } catch {
-    return undefined;
-  }
 }
 
 function unlessGone<Value>(look: () => Value): Value | undefined {
