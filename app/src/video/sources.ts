@@ -16,7 +16,6 @@ import { receiveFile } from './received-file.ts';
  */
 const PLATFORM_PREFIXES = ['/api/agents/files/', '/api/uploads/', '/api/agent-media/'];
 const MAX_ASSET_BYTES = 2 * 1024 ** 3;
-const MOST_REDIRECTS = 10;
 
 const EXT_BY_TYPE: Record<string, string> = {
   'video/mp4': '.mp4',
@@ -90,19 +89,15 @@ async function fetchSource(source: string, { folder, signal, isPublic }: Resolve
 export const fetchPlatformFile = (path: string, signal?: AbortSignal) =>
   answerInTime((timed) => request(path, { signal: timed, follow: false, business: false }), signal);
 
-/** Loads a file from a public address. Follows redirects itself, to check each address. */
+/** Loads a file from a public address. Fails if a redirect leads to an address that isn't public. */
 async function fetchPublic(source: string, signal?: AbortSignal, isPublic: IsPublic = isPublicAddress) {
-  let address = source;
-  for (let redirects = 0; ; redirects++) {
+  function checkRedirect(address: string) {
     if (!isPublic(address))
       throw new Error(`only public https addresses can be fetched: ${address.slice(0, 120)}`);
-    const answer = await answerInTime(
-      (timed) => requestOutside(address, { signal: timed, follow: false, staysOutside: true }),
-      signal,
-    );
-    const place = [301, 302, 303, 307, 308].includes(answer.status) && answer.headers.get('location');
-    if (!place || redirects >= MOST_REDIRECTS || !URL.canParse(place, address)) return answer;
-    await answer.body?.cancel();
-    address = new URL(place, address).href;
   }
+  checkRedirect(source);
+  return answerInTime(
+    (timed) => requestOutside(source, { signal: timed, checkRedirect, staysOutside: true }),
+    signal,
+  );
 }
