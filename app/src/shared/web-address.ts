@@ -1,5 +1,7 @@
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
+export const withoutFragment = (address: string) => address.replace(/#.*/s, '');
+
 /** Decodes the "%…" parts of a text. Returns the text unchanged if its encoding isn't valid, as in "50 %". */
 export function decoded(text: string): string {
   try {

@@ -1,6 +1,7 @@
 // Follows and controls the navigation of a page: its address, allowed addresses, and the results of loads.
 import type { Protocol } from 'devtools-protocol';
 import { setTimeout as pause } from 'node:timers/promises';
+import { withoutFragment } from '../shared/web-address.ts';
 import { unheard, type Session } from './browser/pipe.ts';
 import type { LoadOutcome, PageEvents, PageGuard } from './types.ts';
 
@@ -13,7 +14,7 @@ const empty = 'about:blank';
 
 /** The address as the browser writes it in a request. */
 const asRequested = (address: string) =>
-  (URL.canParse(address) ? new URL(address).href : address).replace(/#.*/s, '');
+  withoutFragment(URL.canParse(address) ? new URL(address).href : address);
 
 /** Reads the page's history, more than once: a page that has just changed its process doesn't answer. */
 async function readHistory(view: Session) {

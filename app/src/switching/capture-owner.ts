@@ -1,6 +1,7 @@
 // The owner of a capture: an account on the platform in one session, with its calls to the platform and its stored
 // captures. The same account in another session counts as another owner.
 import { join } from 'node:path';
+import { dataAddress } from '../foundation/data-address.ts';
 import { textOrJson } from '../foundation/outside-values.ts';
 import { readAccount } from '../platform/account-cards.ts';
 import { apiBase } from '../platform/address.ts';
@@ -99,5 +100,5 @@ async function smallPicture(picture: string): Promise<string> {
   const small = await shell
     .fitPicture(bytes, { maxWidth: 800, maxHeight: 600, jpegQuality: 55 })
     .catch(() => undefined);
-  return small ? `data:image/jpeg;base64,${small.bytes.toString('base64')}` : '';
+  return small ? dataAddress('image/jpeg', small.bytes) : '';
 }

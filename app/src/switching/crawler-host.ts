@@ -1,6 +1,8 @@
 // Gives the crawler access to the captured page: its frames, scripts, DevTools session and pictures.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { dataAddress } from '../foundation/data-address.ts';
+import { withoutFragment } from '../shared/web-address.ts';
 import { shell, type LoadOutcome } from '../shell/index.ts';
 import type { CaptureHost, FrameResult } from './core/host.ts';
 import { fetchOutside } from './outside-fetch.ts';
@@ -86,8 +88,6 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
     }
   }
 
-  const asDataAddress = (bytes: Buffer) => `data:image/jpeg;base64,${bytes.toString('base64')}`;
-
   const host: PageHost = {
     permissions: {
       contains: async ({ permissions = [], origins = [] }) =>
@@ -116,10 +116,10 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         const { view } = source;
         if (url !== 'about:blank' && sourceUrl(url).origin !== source.origin)
           throw new Error('foreign_origin');
-        const bare = (address: string) => address.replace(/#.*/s, '');
         source.strayedTo = '';
         // loads the empty page first: if only the part after "#" differs, the browser would keep the old document
-        if (bare(view.address) === bare(url) && url !== 'about:blank') await view.load('about:blank');
+        if (withoutFragment(view.address) === withoutFragment(url) && url !== 'about:blank')
+          await view.load('about:blank');
         const outcome = await load(url, from);
         if (source.strayedTo) throw new Error('source_redirect_out_of_scope');
         if (!outcome.loaded) throw new Error(outcome.reason);
@@ -129,7 +129,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         if (windowId !== WINDOW) throw new Error('foreign_window');
         const bytes = await picture(80);
         if (!bytes.length) throw new Error('source_screenshot_unavailable');
-        return asDataAddress(bytes);
+        return dataAddress('image/jpeg', bytes);
       },
     },
     scripting: {
@@ -217,7 +217,8 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         bytes: Buffer.from(address.slice(address.indexOf(',') + 1), 'base64'),
         y,
       }));
-      return asDataAddress((await shell.joinPictures(given, height, { jpegQuality: 72 })).bytes);
+      const { bytes } = await shell.joinPictures(given, height, { jpegQuality: 72 });
+      return dataAddress('image/jpeg', bytes);
     },
     untilNotMinimised: () => source.untilNotMinimised(ending.signal),
     stopWaiting(isWanted) {

@@ -1,5 +1,6 @@
 /** Lets an agent view a page on this computer: a file, or an address of a local server. */
 import { pathToFileURL } from 'node:url';
+import { dataAddress } from '../../foundation/data-address.ts';
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { raise } from '../action-events.ts';
@@ -41,7 +42,7 @@ export const viewPage: KindRow = {
         ? await describePicture(agent_id, { name: 'page.jpg', jpeg, caption }, signal)
         : '';
     if (jpeg) {
-      const picture = `data:image/jpeg;base64,${jpeg.toString('base64')}`;
+      const picture = await dataAddress('image/jpeg', jpeg);
       raise('page:viewed', { run_id, conversation_id, address, title: report.title ?? '', width, picture });
     }
     return { ...report, ...(payload.look ? lookFields(looks) : {}) };

@@ -1,4 +1,5 @@
 // Finds the frame that contains the real content of a page. Many older applications have such a frame.
+import { withoutFragment } from '../../shared/web-address.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { FrameResult } from './host.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -10,8 +11,6 @@ export interface ContentFrame {
   url: string;
   meta: PageRecord | null;
 }
-
-export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
 
 export function makeContentFrames(crawl: Crawl, { execAllFrames }: PageCalls) {
   /** Finds a frame by its address, or else the largest one. Reloading the page gives the same frame a new `frameId`. */

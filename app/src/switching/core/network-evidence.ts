@@ -1,5 +1,6 @@
 // Records all requests of the captured application, each with the screen and the control that caused it.
 import { messageOf } from '../../shared/error-mark.ts';
+import { withoutFragment } from '../../shared/web-address.ts';
 import { endsScreen, pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
 import type { CaptureHost, Fields } from './host.ts';
@@ -65,7 +66,6 @@ function keptHeaders(headers: Record<string, string> = {}) {
   return Object.fromEntries(kept.filter(([, value]) => value)) as Record<string, string>;
 }
 
-const bare = (url: string) => url.replace(/#.*/s, '');
 export const isStream = ({ resource_type, content_type = '' }: NetworkRecord) =>
   resource_type === 'EventSource' || /text\/event-stream/i.test(content_type);
 
@@ -114,7 +114,7 @@ export function makeNetworkEvidence(
     cookiesAnswered: new Set<string>(),
     /** The control that was clicked last, which is stored with every request that begins now. */
     trigger: undefined as Trigger | undefined,
-    statusOf: (url: string) => documentStatus.get(bare(url)) ?? 0,
+    statusOf: (url: string) => documentStatus.get(withoutFragment(url)) ?? 0,
     forgetDocuments: () => void (documentStatus = new Map()),
     reset() {
       inFlight.clear();
@@ -176,7 +176,7 @@ export function makeNetworkEvidence(
     record.status = response.status;
     record.content_type = response.mimeType || headerOf(response.headers, 'content-type');
     record.response_headers = keptHeaders(response.headers);
-    if (record.resource_type === 'Document') documentStatus.set(bare(record.url), response.status);
+    if (record.resource_type === 'Document') documentStatus.set(withoutFragment(record.url), response.status);
     if (response.status >= 400) countFailure(response.status);
   }
 

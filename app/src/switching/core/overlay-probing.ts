@@ -1,4 +1,5 @@
 // Captures the menus and dialogs that a screen's controls open, and what opens inside them, up to a limit.
+import { withoutFragment } from '../../shared/web-address.ts';
 import { inTurn, type Control } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem, type Via } from './crawl-record.ts';
 import type { KeptValues } from './kept-values.ts';
@@ -10,7 +11,6 @@ import type { Report } from './report.ts';
 import { isDestructiveLabel, SAFETY } from './safety.ts';
 import type { CapturedScreen, ScreenCapture } from './screen-capture.ts';
 import { SUB, type Seal } from './seal.ts';
-import { withoutFragment } from './content-frame.ts';
 import type { Settling } from './settling.ts';
 import type { Trying } from './trying.ts';
 import { normalizeUrl } from './url-identity.ts';

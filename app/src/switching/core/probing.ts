@@ -1,5 +1,6 @@
 // Clicks every control of a captured screen once and captures what opens. Meanwhile `seal.ts` refuses requests that
 // write. Plain links aren't clicked, because their addresses are already in the queue.
+import { withoutFragment } from '../../shared/web-address.ts';
 import { messageOf } from '../../shared/error-mark.ts';
 import { inTurn, mayClick } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts';
@@ -14,7 +15,7 @@ import type { Report } from './report.ts';
 import type { CapturedScreen, ScreenCapture } from './screen-capture.ts';
 import type { ScreenToCapture } from './screen-meta.ts';
 import { STAMP, type Seal } from './seal.ts';
-import { withoutFragment, type ContentFrame } from './content-frame.ts';
+import type { ContentFrame } from './content-frame.ts';
 import type { Settling } from './settling.ts';
 import type { Look, Trying } from './trying.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';

@@ -1,4 +1,5 @@
 // Lists the files that the page shows or uses. Doesn't load or play any.
+import { withoutFragment } from '../../../../shared/web-address.ts';
 import { deepClosest, deepQ, rootOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { short } from '../shared/text.ts';
@@ -65,8 +66,6 @@ function inlineSvgs() {
   return [...found.values()];
 }
 
-const bare = (address: string) => address.replace(/#.*/s, '');
-
 function svgReferences(addSprite: (url: string) => void) {
   const saved = new Set<string>();
   let budget = 160_000;
@@ -76,7 +75,7 @@ function svgReferences(addSprite: (url: string) => void) {
     const href = resolved(use.getAttribute('href') || use.getAttribute('xlink:href'));
     if (!isWeb(href)) return [];
     const fragment = href.split('#')[1] ?? '';
-    const local = bare(href) === bare(location.href);
+    const local = withoutFragment(href) === withoutFragment(location.href);
     const reference = {
       href,
       fragment,
@@ -86,7 +85,7 @@ function svgReferences(addSprite: (url: string) => void) {
       missing: false,
       truncated: false,
     };
-    if (!local) addSprite(bare(href));
+    if (!local) addSprite(withoutFragment(href));
     else if (fragment) {
       const id = CSS.escape(decodedId(fragment));
       const target = rootOf(use).querySelector(`#${id}`);

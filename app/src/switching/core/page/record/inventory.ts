@@ -1,4 +1,5 @@
 // Collects the page's controls. Each gets a number in the record and in the document, to be found again.
+import { withoutFragment } from '../../../../shared/web-address.ts';
 import { interactiveCandidates, stampCandidates } from '../shared/candidates.ts';
 import { deepClosest, deepQ } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
@@ -106,8 +107,6 @@ const scriptKind = (written: string) =>
 const isInMenu = (element: Element) =>
   element.matches('[role=menuitem], [role=treeitem]') ||
   element.closest('nav, [role=menu], [role=menubar], aside, .sidebar, #sidebar') !== null;
-
-const withoutFragment = (address: string) => address.replace(/#.*/s, '');
 
 function kindOf(element: Element, href: string, isInForm: boolean): string {
   const role = element.getAttribute('role') ?? '';
