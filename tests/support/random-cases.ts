@@ -90,7 +90,7 @@ export async function failuresOf<Happens extends Event>(work: RandomWork<Happens
 }
 
 /** Returns a function that picks random entries. With the same seed it always makes the same choices. */
-export function pickerFor(seed: number): Pick {
+function pickerFor(seed: number): Pick {
   let state = seed * 2654435761;
   return (all) => {
     state = (state + 0x6d2b79f5) | 0;

@@ -11,7 +11,7 @@ import { segment } from '../shared/platform-path.ts';
 import { actionRoute, CALL_LIMIT, type OutboxAction, type Outcome, type Reclaimed } from './outbox-action.ts';
 
 /** `status`, `result` and `error` are set when the state is `result_pending`. */
-export interface JournalEntry extends Partial<Outcome> {
+interface JournalEntry extends Partial<Outcome> {
   id: string;
   kind: string;
   claim_token: string;
@@ -27,7 +27,7 @@ export interface JournalEntry extends Partial<Outcome> {
 }
 
 /** A control session whose end the platform hasn't confirmed. */
-export interface PendingStop {
+interface PendingStop {
   id: string;
   reason: string;
   updated_at: number;

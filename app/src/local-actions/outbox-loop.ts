@@ -18,7 +18,7 @@ export interface DeviceCalls {
   announce(options: { signal: AbortSignal }): Promise<{ id: string } | 'gone' | 'unanswered'>;
 }
 
-export interface LoopParts {
+interface LoopParts {
   device: DeviceCalls;
   /** `signal` is aborted when the action service stops. */
   handle(action: OutboxAction | Reclaimed, signal: AbortSignal): Handling;

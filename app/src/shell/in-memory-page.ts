@@ -16,7 +16,6 @@ import type {
   ViewPlace,
 } from './types.ts';
 
-export type PageInMemory = ReturnType<typeof makePage>;
 export type ViewInMemory = ReturnType<typeof makeView>;
 
 /** Copies values, as happens to those in messages between a page and the main process. */

@@ -12,7 +12,7 @@ import { BRIDGE_NAME } from './known-programs.ts';
 import type { ScratchFiles } from './scratch-files.ts';
 
 /** If a job doesn't get one of these files, the file's path is empty. */
-export interface ConversationFiles {
+interface ConversationFiles {
   conversationFile: string;
   notesFile: string;
   mcpConfig: string;

@@ -6,7 +6,7 @@ import { isFolder } from '../../foundation/file-errors.ts';
 import { formIsInside, writtenForm } from '../../foundation/real-path.ts';
 import { shell } from '../../shell/index.ts';
 
-export interface RecentFolder {
+interface RecentFolder {
   path: string;
   name: string;
   /** The date of the latest use, in UTC. */

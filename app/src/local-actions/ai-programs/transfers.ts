@@ -15,7 +15,7 @@ import { checkStaysOutside, outsideOnly } from '../executors/download.ts';
 import { isStarted } from '../started-files.ts';
 import { safeName } from './work-folders.ts';
 
-export interface JobInput {
+interface JobInput {
   url: string;
   /** The file's name as the agent wants it; empty if the agent gave none. */
   name: string;

@@ -12,7 +12,7 @@ export async function handle(action: OutboxAction, signal: AbortSignal): Promise
   return outcomeOf(await handleControlAction(action, signal));
 }
 
-export function handleControlAction(action: OutboxAction, signal: AbortSignal): Promise<object> {
+function handleControlAction(action: OutboxAction, signal: AbortSignal): Promise<object> {
   signal.throwIfAborted();
   const { kind, payload } = action;
   switch (kind) {

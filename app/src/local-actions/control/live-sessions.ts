@@ -31,7 +31,7 @@ export interface LiveSession {
 /** Position and size of the strip with the Stop button, at the top of the primary display. */
 export const BANNER = { top: 6, width: 660, height: 44 };
 
-export type SessionEndResult =
+type SessionEndResult =
   { ended: true; reason: string; steps: number } | { ended: false; reason: string; note: string };
 
 /** The running sessions, in the order of their start. */

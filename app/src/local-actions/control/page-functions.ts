@@ -3,7 +3,7 @@
  * arguments and what every page has.
  */
 
-export interface SnapshotElement {
+interface SnapshotElement {
   i: number;
   tag: string;
   role: string;

@@ -8,7 +8,7 @@ import { applyAnswer, askOwner } from '../approval-card.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 
 /** `decision` is written to the activity log; `note` tells the agent why the session was refused. */
-export type SessionApproval =
+type SessionApproval =
   | { approved: true; minutes: number; decision: string }
   | { approved: false; note: string; cancelled?: true; expired?: true; code?: string };
 

@@ -25,7 +25,7 @@ import {
 } from './live-sessions.ts';
 import { askSessionApproval } from './session-approval.ts';
 
-export type SessionStartResult =
+type SessionStartResult =
   | { approved: true; minutes: number; session_id: string; mode: 'browser' | 'computer' }
   | { approved: true; minutes: number; already_active: true }
   | { approved: false; error: string; note: string; busy_session_id?: string }

@@ -14,7 +14,7 @@ const OTHERS_TURN_MS = 15;
 const TURNS_FOR_ONE_LINE = 5;
 const LINES_BETWEEN_LOOKS_AT_THE_CLOCK = 32;
 
-export interface Hit<Piece> {
+interface Hit<Piece> {
   piece: Piece;
   /** The line's number within `piece`, which is a whole file or a part of one. */
   index: number;
@@ -22,7 +22,7 @@ export interface Hit<Piece> {
 }
 
 /** Yields the matching lines in order and in groups. The caller can stop between two groups. */
-export type LineSearch = <Piece extends { text: string }>(pieces: Piece[]) => AsyncGenerator<Hit<Piece>[]>;
+type LineSearch = <Piece extends { text: string }>(pieces: Piece[]) => AsyncGenerator<Hit<Piece>[]>;
 
 export function lineSearch(query: string, isPattern: boolean): LineSearch {
   if (!query) throw new Error('query is required');

@@ -8,7 +8,7 @@ import { checkSize } from './saving.ts';
 /** Finds half an emoji in the agent's text. Replacing it inside a whole emoji would leave an invalid character. */
 const HALF_A_CHARACTER = /\p{Surrogate}/u;
 
-export interface EditPlan {
+interface EditPlan {
   before: string;
   after: string;
   /** The new content, with the file's byte-order mark and line ends. */

@@ -8,7 +8,7 @@ import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
 import { endOf } from '../running-children.ts';
 
-export type SandboxRequest =
+type SandboxRequest =
   { op: 'probe' } | { op: 'run'; command: string; cwd: string; scratch: string; timeout_ms: number };
 
 export interface HelperAnswer {

@@ -9,7 +9,7 @@ import { shell } from '../../shell/index.ts';
 import { OUTPUT_CAP, type CommandResult } from './command-result.ts';
 import { askHelper, shippedHelper, type HelperAnswer } from './protected-run-helper.ts';
 
-export interface SandboxAvailability {
+interface SandboxAvailability {
   available: boolean;
   /** Why commands can't run in a sandbox; empty if they can. */
   reason: string;
