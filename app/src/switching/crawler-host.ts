@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { dataAddress } from '../foundation/data-address.ts';
+import { inTime } from '../foundation/in-time.ts';
 import { withoutFragment } from '../shared/web-address.ts';
 import { shell, type LoadOutcome } from '../shell/index.ts';
 import type { CaptureHost, FrameResult } from './core/host.ts';
@@ -77,10 +78,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
     for (;;) {
       await source.untilNotMinimised(ending.signal);
       const taken = source.view.picture({ jpegQuality });
-      const late = new Promise<undefined>((resolve) =>
-        setTimeout(resolve, COMMAND_MS / 2, undefined).unref(),
-      );
-      const first = await Promise.race([taken, late]);
+      const first = await inTime(COMMAND_MS / 2, taken);
       if (first) return first;
       taken.catch(() => {});
       if (ending.signal.aborted || !(await source.window?.isMinimisedByNow()))

@@ -1,8 +1,8 @@
-import { setTimeout as pause } from 'node:timers/promises';
+import { inTime } from '../../foundation/in-time.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { popUpsWanted } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';
-import { shell, type NoticeOutcome } from '../../shell/index.ts';
+import { shell } from '../../shell/index.ts';
 import type { KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 
@@ -20,11 +20,8 @@ const TURNED_OFF = {
 export const notice: KindRow = {
   async execute({ action }) {
     if (!popUpsWanted()) return TURNED_OFF;
-    const outcome = await Promise.race([
-      shell.desktop.notices.show(wordsOf(action)),
-      pause<NoticeOutcome>(VERDICT_LIMIT, { shown: true }, { ref: false }),
-    ]);
-    if (outcome.shown) return { shown: true };
+    const outcome = await inTime(VERDICT_LIMIT, shell.desktop.notices.show(wordsOf(action)));
+    if (!outcome || outcome.shown) return { shown: true };
     if (outcome.reason === 'unsupported') {
       return {
         shown: false,
