@@ -162,7 +162,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
         face.replaceChildren(drawn);
       });
       whenMedia([product && redrawKey(product), kind], () =>
-        media.replaceChildren(product ? views.make(product, kind) : drawingOfWork(kind)),
+        media.replaceChildren(product ? views.make(product) : drawingOfWork(kind)),
       );
       whenAsks(approval?.id, () => asks.replaceChildren(...(approval ? [approvalRow(approval)] : [])));
     }

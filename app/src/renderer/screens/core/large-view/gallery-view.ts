@@ -38,7 +38,7 @@ export function galleryView(
 
   /** Called once for each result. `update` shows later changes. */
   function drawTile(product: Product) {
-    const picture = h('div.core-media', views.make(product, product.kind ?? 'work'));
+    const picture = h('div.core-media', views.make(product));
     const name = h('strong', { dir: 'auto' }, products.titleOf(product));
     const by = h('small', { dir: 'auto' }, product.by ?? '');
     const row = h('button.core-made', { type: 'button' }, picture, h('span', name, by));

@@ -1,7 +1,6 @@
 // Draws a result small enough for a tile: a picture, a playing film, the opening of a document, a page as it looks now.
 import { md } from '../../../shared/screen-markdown/md.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
-import type { WorkKind } from '../board/card.ts';
 import { drawingOfWork } from '../board/work-drawings.ts';
 import type { CoreNews } from '../news.ts';
 import type { PagePictures } from './page-pictures.ts';
@@ -9,8 +8,6 @@ import { isSoundProduct, type Product, type Products } from './products.ts';
 
 /** Width divided by height. A picture within these limits fills the tile; any other is shown whole. */
 const FILLS = { from: 1.25, to: 2.1 };
-/** If an e-mail's picture has a lower ratio of width to height, it is taken for a picture of the whole mail. */
-const SHEET = 0.9;
 
 interface Deps {
   ctx: ScreenContext;
@@ -29,13 +26,12 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
     changed.tell(); // another result replaces the one that can't be loaded
   };
 
-  function picture(url: string, kind: WorkKind) {
+  function picture(url: string) {
     const image = h('img', { alt: '', src: source(url), onerror: die(url) });
     const view = h('div.core-picture', h('img.core-backdrop', { alt: '', src: source(url) }), image);
     image.onload = () => {
       const shape = image.naturalWidth / image.naturalHeight;
       view.classList.toggle('whole', !(shape > FILLS.from && shape < FILLS.to));
-      view.classList.toggle('sheet', kind === 'mail' && shape < SHEET);
     };
     return view;
   }
@@ -72,12 +68,12 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
     return page;
   }
 
-  function make(product: Product, kind: WorkKind): HTMLElement {
+  function make(product: Product): HTMLElement {
     const { type, url, title, text = '' } = product;
     const own = ofSystem(product, true);
     if (own) return own;
     if (type === 'reel') return reel(product);
-    if (type === 'image') return picture(url, kind);
+    if (type === 'image') return picture(url);
     if (type === 'video') return film(product);
     if (type === 'doc')
       return ctx.window.previewPane.docView(products.site.path(url), { title, small: true });

@@ -81,7 +81,7 @@ export function systemMap(
 
   function small(product: Product | undefined, kind: WorkKind) {
     if (!product) return drawingOfWork(kind);
-    const known = pictures.get(product.url) ?? views.make(product, kind);
+    const known = pictures.get(product.url) ?? views.make(product);
     pictures.set(product.url, known);
     return known;
   }
