@@ -3,6 +3,13 @@ export function isComposing(event: KeyboardEvent): boolean {
   return event.isComposing || event.keyCode === 229;
 }
 
+/** For the `onkeydown` of a text box: Enter runs `send`, Shift+Enter begins a new line. */
+export const onEnter = (send: () => unknown) => (event: KeyboardEvent) => {
+  if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+  event.preventDefault();
+  void send();
+};
+
 const IS_MAC = /^Mac/.test(globalThis.navigator?.platform ?? '');
 
 /** Replaces "Ctrl" by "Cmd" on a Mac. */

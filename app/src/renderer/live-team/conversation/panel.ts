@@ -3,7 +3,7 @@ import './conversation.css';
 import { newest } from '../../../shared/late-answers.ts';
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
-import { isComposing } from '../../shared/keys.ts';
+import { onEnter } from '../../shared/keys.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { settingsButton } from '../agent-settings/index.ts';
 import { avatarEl, facesChanged } from '../card-parts/faces.ts';
@@ -145,11 +145,7 @@ function build() {
     ),
   );
   ta.oninput = () => saveDraft(RS.agentId, ta.value, box.act);
-  ta.onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-    event.preventDefault();
-    submit();
-  };
+  ta.onkeydown = onEnter(submit);
   joinLayers('conversation', { isOpen, close: closePanel });
   joinLayers('conversation-list', { isOpen: isListOpen, close: () => toggleList(false) });
   bindNews();

@@ -1,7 +1,7 @@
 // Sends one task to several agents, each in a conversation of its own.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
-import { isComposing } from '../../shared/keys.ts';
+import { onEnter } from '../../shared/keys.ts';
 import { ownerWaits } from '../../shared/owner-waits.ts';
 import { avatarEl } from '../card-parts/faces.ts';
 import { isLayerOpen, joinLayers, leaveLayers } from '../chrome/layers.ts';
@@ -44,11 +44,7 @@ export function buildGroupSend() {
     h('header', faces, about, icon('close', t('gp_clear'), grpClear)),
     h('.group-line', ta, icon('send', t('send'), grpSend, 'primary')),
   );
-  ta.onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-    event.preventDefault();
-    void grpSend();
-  };
+  ta.onkeydown = onEnter(grpSend);
   $('stage').append(bar);
   choiceChanged.add(paint);
   dataArrived.add(() => chosenIds().some((id) => !S.byId.has(id)) && grpSet(chosenIds()));

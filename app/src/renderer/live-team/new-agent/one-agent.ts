@@ -1,5 +1,6 @@
 // One new agent: its description, a few questions, and the plan that the owner may change.
 import { h } from '../../shared/h.ts';
+import { onEnter } from '../../shared/keys.ts';
 import { parentOptions } from '../agent-settings/parent-options.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { fieldsOf } from '../live-model/records.ts';
@@ -11,7 +12,7 @@ import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { openCmd } from '../writing/command-box.ts';
 import { naArrived, showTeam } from './arrivals.ts';
-import { field, line, main, onEnter, tile, type Parts } from './parts.ts';
+import { field, line, main, tile, type Parts } from './parts.ts';
 import { KINDS, kindWords, newAgentBody, readPlanned, withKind, type Kind } from './plan.ts';
 import { atStart, attempt, NA, paint, place, sheet, write } from './state.ts';
 

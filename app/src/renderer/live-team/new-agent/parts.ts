@@ -1,6 +1,5 @@
 // Building blocks for the two tabs of the dialog "Add to your team".
 import { h, type Child } from '../../shared/h.ts';
-import { isComposing } from '../../shared/keys.ts';
 
 export interface Parts {
   body: Child;
@@ -22,12 +21,6 @@ export function field(
   const props = { value, dir: 'auto', oninput, ...more };
   return h('label.field', h('span', label), rows ? h('textarea', { rows, ...props }) : h('input', props));
 }
-
-export const onEnter = (run: () => unknown) => (event: KeyboardEvent) => {
-  if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-  event.preventDefault();
-  void run();
-};
 
 export const tile = (key: string, isChosen: boolean, choose: () => void, title: string, ...lines: Child[]) =>
   h(

@@ -2,7 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { copiesIn } from '../../controls/working-copy.ts';
-import { isComposing } from '../../shared/keys.ts';
+import { onEnter } from '../../shared/keys.ts';
 import { h } from '../host/index.ts';
 import { button, type MakingContext } from '../kits/making/index.ts';
 import type { OpenApp, Style } from './open-app.ts';
@@ -63,11 +63,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
     if (box.value.trim()) drafts.set(app.id, { text: box.value, mode: chosen, request, newApp });
     else drafts.delete(app.id);
   }
-  box.onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-    event.preventDefault();
-    submit();
-  };
+  box.onkeydown = onEnter(submit);
   const modes = choiceButtons<Mode>(
     { class: 'segmented', name: () => t('cr_st_mode_label') },
     ['build', 'talk'],

@@ -1,7 +1,7 @@
 // The text box of the Core: one line that grows with its text.
 import { keepFields } from '../../controls/kept-fields.ts';
 import { iconEl } from '../../look/icons.ts';
-import { isComposing } from '../../shared/keys.ts';
+import { onEnter } from '../../shared/keys.ts';
 import { h, type GhostHandle, type ScreenContext } from '../host/index.ts';
 import { t } from './words.ts';
 
@@ -15,11 +15,7 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => Promise<b
   turn();
 
   box.oninput = turn;
-  box.onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-    event.preventDefault();
-    node.requestSubmit();
-  };
+  box.onkeydown = onEnter(() => node.requestSubmit());
   const kept = keepFields(node, { ...ctx.copyOf('message'), fields: { box } });
   node.onsubmit = (event) => {
     event.preventDefault();

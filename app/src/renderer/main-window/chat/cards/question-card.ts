@@ -3,7 +3,7 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { $, el } from '../../../shared/element.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { isComposing, onEnter } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
@@ -150,11 +150,7 @@ function answerForm({ choices, allow_freeform }: Question, view: QuestionView, {
       if (box.value.trim()) view.picked = '';
       paint();
     };
-    box.onkeydown = (event) => {
-      if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-      event.preventDefault();
-      sendTyped();
-    };
+    box.onkeydown = onEnter(sendTyped);
     element.appendChild(el('div', 'input-words')).append(box, actionRow(sendButton));
   }
 

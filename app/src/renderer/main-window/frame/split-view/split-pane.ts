@@ -1,7 +1,7 @@
 // The elements of the split pane: title bar, messages, activity line and text field.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { $, el, type Words } from '../../../shared/element.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { textDirection } from '../../../shared/text-direction.ts';
 import { t } from '../../../words/lookup.ts';
@@ -49,11 +49,7 @@ export function buildSplitPane(on: Record<'swap' | 'close' | 'send' | 'typed', (
     paintBox();
     on.typed();
   };
-  input.onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-    event.preventDefault();
-    on.send();
-  };
+  input.onkeydown = onEnter(() => on.send());
   send.onmousedown = (event) => event.preventDefault(); // keeps the caret in the text field
 
   return {

@@ -1,7 +1,7 @@
 // The tab where the owner asks the notebook questions.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button } from '../../../shared/element.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { h } from '../../host/index.ts';
 import { isReady } from '../notebook/source-facts.ts';
 import type { TabParts, TabView } from '../notebook/tab-view.ts';
@@ -35,11 +35,7 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
     placeholder: t('ask_placeholder'),
     ariaLabel: t('ask_placeholder'),
   });
-  box.onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-    event.preventDefault();
-    ask();
-  };
+  box.onkeydown = onEnter(ask);
 
   function ask() {
     const question = box.value.trim();

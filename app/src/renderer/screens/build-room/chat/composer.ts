@@ -1,5 +1,5 @@
 // The message box of the build room. Unsent text is kept, separately for each conversation.
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { h, takeFilesIn } from '../../host/index.ts';
 import { button, pickFiles, toast } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -58,11 +58,7 @@ export function composer(room: Room, { actions, product, offerUndo, onSend }: Ar
     keepDraft();
     paint();
   };
-  box.onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-    event.preventDefault();
-    submit();
-  };
+  box.onkeydown = onEnter(submit);
 
   const keepDraft = () => drafts.write(conversation?.state.id ?? '', box.value);
 

@@ -7,7 +7,7 @@ import { loadingNote } from '../../../controls/load-notes.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { grownList, lastRows } from '../../../shared/long-list.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { keptRows } from '../kept-rows.ts';
 import { t as windowWord } from '../../../words/lookup.ts';
@@ -91,11 +91,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       keep();
       paintSend();
     },
-    onkeydown(event: KeyboardEvent) {
-      if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-      event.preventDefault();
-      if (!send.disabled) send.click();
-    },
+    onkeydown: onEnter(() => send.click()),
   });
   const send = h(
     'button.primary',

@@ -3,7 +3,7 @@ import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { keptRows } from '../kept-rows.ts';
 import { joined } from '../../../words/figures.ts';
@@ -66,11 +66,7 @@ export function reviewPlayer(review: Review) {
     maxLength: 4000,
     onfocus: freeze,
     oninput: typed,
-    onkeydown(event: KeyboardEvent) {
-      if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-      event.preventDefault();
-      add.click(); // a disabled button does nothing
-    },
+    onkeydown: onEnter(() => add.click()), // a disabled button does nothing
   });
   const add = h('button', { type: 'submit' }, t('add'));
   const composer = h('form.review-composer', { onsubmit: submit }, chip, box, add);

@@ -1,5 +1,5 @@
 // The conversation with the campaign's agent.
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { button, h, icon, livePart, pickFiles, textarea } from '../../kits/making/index.ts';
 import { t } from '../words.ts';
 import type { Campaign } from './campaign.ts';
@@ -66,11 +66,7 @@ export function chatView(campaign: Campaign) {
       campaign.keep();
       updateSend();
     },
-    onkeydown(event: KeyboardEvent) {
-      if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
-      event.preventDefault();
-      void campaign.send();
-    },
+    onkeydown: onEnter(campaign.send),
   });
   const send = button([icon('send', 15), t('send')], campaign.send, {
     kind: 'primary',
