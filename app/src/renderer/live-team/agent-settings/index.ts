@@ -1,10 +1,9 @@
 // Opens an agent's settings, whose code is loaded on first use.
-import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';
+import { iconButton } from '../chrome/icon-button.ts';
 import { leaveLayers } from '../chrome/layers.ts';
 import { isManager, S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
-import { ico } from '../page/icons.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 
@@ -21,8 +20,5 @@ export function openSettings(agentId: string) {
 }
 
 /** The gear button in the header of a box about an agent. */
-export function settingsButton(agentId: () => string) {
-  const name = { title: t('ag_title'), 'aria-label': t('ag_title') };
-  const open = () => openSettings(agentId());
-  return h('button.ghost.tiny-btn', { type: 'button', ...name, onclick: open }, ico('gear'));
-}
+export const settingsButton = (agentId: () => string) =>
+  iconButton('gear', t('ag_title'), () => openSettings(agentId()));

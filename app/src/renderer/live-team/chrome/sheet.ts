@@ -1,8 +1,8 @@
 // A modal box in the middle of the page.
 import { fill, h, type Child } from '../../shared/h.ts';
-import { ico } from '../page/icons.ts';
 import { t } from '../words/words.ts';
 import { focusBack } from './focus-back.ts';
+import { iconButton } from './icon-button.ts';
 import { joinLayers, type LayerName } from './layers.ts';
 
 interface Sheet {
@@ -47,16 +47,7 @@ export function makeSheet(
       if (!focusBack(back)) focusBack(fallback?.());
       closed?.();
     },
-    head: (...title) =>
-      fill(
-        h('header.sheet-head'),
-        ...title,
-        h(
-          'button.ghost.tiny-btn',
-          { type: 'button', title: t('close'), 'aria-label': t('close'), onclick: byHand },
-          ico('close'),
-        ),
-      ),
+    head: (...title) => fill(h('header.sheet-head'), ...title, iconButton('close', t('close'), byHand)),
   };
   el.addEventListener('cancel', (event) => event.preventDefault()); // `chrome/layers.ts` handles Escape
   el.addEventListener('pointerdown', ({ target }) => void (target === el && byHand()));

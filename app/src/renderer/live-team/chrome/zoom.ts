@@ -1,7 +1,7 @@
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
-import { ico } from '../page/icons.ts';
 import { t, type CanvasWord } from '../words/words.ts';
+import { iconButton } from './icon-button.ts';
 import { currentView } from './views.ts';
 
 /** When the owner last moved or scaled a view by hand. */
@@ -21,18 +21,11 @@ export function zoomBy(direction: 1 | -1 | 0) {
 }
 
 export function buildZoom() {
-  const button = (icon: string, word: CanvasWord, direction: 1 | -1 | 0) =>
-    h(
-      'button.ghost.tiny-btn',
-      {
-        type: 'button',
-        title: t(word),
-        'aria-label': t(word),
-        'data-each-click': '',
-        onclick: () => zoomBy(direction),
-      },
-      ico(icon),
-    );
+  const button = (icon: string, word: CanvasWord, direction: 1 | -1 | 0) => {
+    const made = iconButton(icon, t(word), () => zoomBy(direction));
+    made.dataset.eachClick = '';
+    return made;
+  };
   fill(
     $('zoom'),
     button('minus', 'zoomOut', -1),

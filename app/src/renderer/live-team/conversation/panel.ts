@@ -8,6 +8,7 @@ import { serverMs } from '../../shared/platform-time.ts';
 import { settingsButton } from '../agent-settings/index.ts';
 import { avatarEl, facesChanged } from '../card-parts/faces.ts';
 import { statusWord } from '../card-parts/status-line.ts';
+import { iconButton } from '../chrome/icon-button.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { currentView } from '../chrome/views.ts';
 import { allChanged, dataArrived, nodeChanged } from '../live-model/board.ts';
@@ -70,7 +71,7 @@ const el = $('result');
 const face = h('span.cb-face');
 const nameLine = h('b', { dir: 'auto' });
 const subLine = h('small');
-const newButton = h('button.ghost.tiny-btn', { type: 'button' });
+const newButton = iconButton('plus', t('cv_new'), () => reopen(RS.agentId, '', { fresh: true, focus: true }));
 const settings = settingsButton(() => RS.agentId);
 const off = h('.cb-err', { role: 'alert', hidden: true });
 const refusal = h('.cb-err', { role: 'alert', dir: 'auto', hidden: true });
@@ -105,9 +106,6 @@ function build() {
   buildLiveLine();
   buildList();
   buildNeeds();
-  fill(newButton, ico('plus'));
-  newButton.title = newButton.ariaLabel = t('cv_new');
-  newButton.onclick = () => reopen(RS.agentId, '', { fresh: true, focus: true });
   fill(send, ico('send'));
   send.title = send.ariaLabel = t('send');
   send.onclick = submit;
@@ -117,7 +115,6 @@ function build() {
     paintActs();
   };
   siteLink.textContent = t('cv_elsewhere');
-  const close = { title: t('cv_close'), 'aria-label': t('cv_close'), onclick: closePanel };
   fill(
     el,
     h(
@@ -127,7 +124,7 @@ function build() {
       listButton,
       newButton,
       settings,
-      h('button.ghost.tiny-btn', { type: 'button', ...close }, ico('close')),
+      iconButton('close', t('cv_close'), closePanel),
     ),
     listEl,
     alsoEl,

@@ -4,11 +4,11 @@ import { fill, h } from '../../shared/h.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { avatarEl, looksOf } from '../card-parts/faces.ts';
+import { iconButton } from '../chrome/icon-button.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { normQ } from '../live-model/matching.ts';
 import { S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
-import { ico } from '../page/icons.ts';
 import { api, HttpError } from '../page/platform-access.ts';
 import { enc } from '../page/text.ts';
 import { tellTimes, timeSince } from '../words/relative-time.ts';
@@ -44,14 +44,13 @@ export function outBuild(section: HTMLElement) {
       outPaint();
     }
   });
-  const refresh = { title: t('out_refresh'), 'aria-label': t('out_refresh'), onclick: () => outLoad(true) };
   fill(
     section,
     h(
       'header',
       h('h2', t('out_title')),
       h('.segmented', { role: 'group', 'aria-label': t('out_kindLbl') }, kinds),
-      h('button.ghost.tiny-btn', { type: 'button', ...refresh }, ico('replay')),
+      iconButton('replay', t('out_refresh'), () => outLoad(true)),
     ),
     grid,
   );

@@ -6,6 +6,7 @@ import { isComposing } from '../../shared/keys.ts';
 import { ownerWaits } from '../../shared/owner-waits.ts';
 import { avatarEl } from '../card-parts/faces.ts';
 import { focusBack } from '../chrome/focus-back.ts';
+import { iconButton } from '../chrome/icon-button.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { isOff, S } from '../live-model/store.ts';
@@ -72,25 +73,15 @@ export function buildPicker() {
   });
   el.ariaLabel = t('orb_pick');
   list.ariaLabel = t('actsTitle');
-  const refresh = () => {
+  const refresh = iconButton('replay', t('actsRefresh'), () => {
     Object.assign(PICK, { shown: '', idx: -1 });
     void actsLoad(PICK.agentId, true);
     box.focus();
-  };
-  const again = {
-    title: t('actsRefresh'),
-    'aria-label': t('actsRefresh'),
-    hidden: convLocal(),
-    onclick: refresh,
-  };
+  });
+  refresh.hidden = convLocal();
   fill(
     el,
-    h(
-      'header',
-      face,
-      h('span.lines', name, h('small', t('orb_pick'))),
-      h('button.ghost.tiny-btn', { type: 'button', ...again }, ico('replay')),
-    ),
+    h('header', face, h('span.lines', name, h('small', t('orb_pick'))), refresh),
     list,
     box.chips,
     ta,

@@ -8,6 +8,7 @@ import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { avatarEl, looksOf } from '../card-parts/faces.ts';
 import { focusBack } from '../chrome/focus-back.ts';
+import { iconButton } from '../chrome/icon-button.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { forAgent, sayName } from '../live-model/agent-words.ts';
 import { schedOps } from '../live-model/polling.ts';
@@ -63,13 +64,12 @@ export function waitButton() {
   button.title = t('wt_hint');
   fill(button, ico('inbox'), h('span.lb', t('wt_btn')), count);
   button.onclick = () => (WAIT.open ? waitClose(true) : waitOpen());
-  const close = { title: t('close'), 'aria-label': t('close'), onclick: () => waitClose(true) };
   fill(
     panel,
     h(
       'header.sheet-head',
       h('h2', t('wt_btn')),
-      h('button.ghost.tiny-btn', { type: 'button', ...close }, ico('close')),
+      iconButton('close', t('close'), () => waitClose(true)),
     ),
     list,
   );

@@ -18,6 +18,7 @@ import { waButton } from '../whatsapp/index.ts';
 import { t } from '../words/words.ts';
 import { offSwitch } from './agent-status.ts';
 import { boxPlace, type Anchor } from './box-place.ts';
+import { iconButton } from '../chrome/icon-button.ts';
 import { leaveLayers } from '../chrome/layers.ts';
 import { ACTS, actsChanged, actsList, actsLoad } from './common-actions.ts';
 import type { ReadyAction } from './outgoing.ts';
@@ -57,7 +58,6 @@ const send = h('button.primary', { type: 'button', onclick: () => doSend() });
 const acts = h('.cb-acts', { hidden: true });
 const continues = h('p.cb-conv', { hidden: true });
 const problem = h('.cb-err', { role: 'alert', hidden: true });
-const closeButton = h('button.ghost.tiny-btn', { type: 'button', onclick: () => closeCmd() });
 
 const connections = h('p.cb-conn', { hidden: true });
 
@@ -68,8 +68,6 @@ export function buildCmd(around: Surroundings) {
   surroundings = around;
   settings = settingsButton(() => CB.agentId);
   fill(send, ico('send'), t('send'));
-  fill(closeButton, ico('close'));
-  closeButton.ariaLabel = closeButton.title = t('close');
   const act = (word: 'c_view' | 'newConv', run: () => void) =>
     h('button.ghost', { type: 'button', onclick: run }, t(word));
   fill(
@@ -99,7 +97,13 @@ export function buildCmd(around: Surroundings) {
   });
   fill(
     el,
-    h('header', face, h('span', nameLine, roleLine), settings, closeButton),
+    h(
+      'header',
+      face,
+      h('span', nameLine, roleLine),
+      settings,
+      iconButton('close', t('close'), () => closeCmd()),
+    ),
     connections,
     box.chips,
     ta,
@@ -295,16 +299,7 @@ function paintActs() {
   const entry = ACTS.get(agentId);
   acts.hidden = !entry || (!entry.busy && !entry.items.length);
   if (entry && !acts.hidden) {
-    const refresh = h(
-      'button.ghost.tiny-btn',
-      {
-        type: 'button',
-        title: t('actsRefresh'),
-        'aria-label': t('actsRefresh'),
-        onclick: () => actsLoad(agentId, true),
-      },
-      ico('replay'),
-    );
+    const refresh = iconButton('replay', t('actsRefresh'), () => actsLoad(agentId, true));
     fill(
       acts,
       h('header', h('small', t('actsTitle')), !entry.busy && !convLocal() && refresh),

@@ -1,6 +1,7 @@
 // The parts shared by all boxes in which the owner writes to an agent: chips for the chosen action and the files, the
 // button to attach files, and the reading of pasted or dropped files.
 import { fill, h } from '../../shared/h.ts';
+import { iconButton } from '../chrome/icon-button.ts';
 import { isOff, S } from '../live-model/store.ts';
 import { DEMO } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -61,11 +62,8 @@ let choosingFor: WritingBox | undefined;
 export function makeWritingBox(place: Place): WritingBox {
   const { ta } = place;
   const status = h('span.sr-only', { role: 'status' });
-  const attach = h(
-    'button.ghost.tiny-btn',
-    { type: 'button', title: t('att_btn'), 'aria-label': t('att_btn'), hidden: DEMO, onclick: choose },
-    ico('clip'),
-  );
+  const attach = iconButton('clip', t('att_btn'), choose);
+  attach.hidden = DEMO;
   const box: WritingBox = {
     ...place,
     act: undefined,
@@ -147,18 +145,13 @@ function paint(box: WritingBox) {
   box.painted?.();
 }
 
-function removeButton(label: string, onclick: () => void) {
-  const name = { title: label, 'aria-label': label };
-  return h('button.ghost.tiny-btn', { type: 'button', ...name, onclick }, ico('close'));
-}
-
 const actChip = (box: WritingBox, act: ReadyAction) =>
   h(
     'span.box-chip.act',
     { title: act.prompt },
     ico(taskIcon(act)),
     h('b', { dir: 'auto' }, act.label),
-    removeButton(`${t('act_clear')}: ${act.label}`, () => box.choose(undefined)),
+    iconButton('close', `${t('act_clear')}: ${act.label}`, () => box.choose(undefined)),
   );
 
 function fileChip(box: WritingBox, file: FileRecord) {
@@ -169,7 +162,7 @@ function fileChip(box: WritingBox, file: FileRecord) {
     { title: bad || name, class: bad ? 'bad' : busy && 'busy' },
     url ? h('img', { src: url, alt: '' }) : ico(attIcon(kind)),
     h('span.lines', h('b', { dir: 'auto' }, name), state && h('small', state)),
-    removeButton(`${t('att_remove')}: ${name}`, () => {
+    iconButton('close', `${t('att_remove')}: ${name}`, () => {
       attDrop(box.who(), file);
       box.focus();
     }),
