@@ -39,6 +39,7 @@ import {
   followMission,
   onViewMoved,
   refit,
+  scaled,
   stepView,
   topInset,
   vpSize,
@@ -122,11 +123,7 @@ export function buildMap({ open, moved, isNarrow }: Surroundings): View & { resi
       userMoved();
       if (!direction) return fitView(true);
       if (V.mode === 'scroll') return center((x, y) => zoomScroll(V.s * 1.2 ** direction, x, y));
-      center((x, y) => {
-        const s = clamp(V.s * 1.25 ** direction, 0.22, 1.6);
-        const k = s / V.s;
-        animateView({ s, tx: x - (x - V.tx) * k, ty: y - (y - V.ty) * k }, 260);
-      });
+      center((x, y) => animateView(scaled(V.s * 1.25 ** direction, { x, y }), 260));
     },
     reveal(id) {
       const key = agentKey(id);

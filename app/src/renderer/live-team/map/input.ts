@@ -4,10 +4,9 @@ import { userMoved } from '../chrome/zoom.ts';
 import { layoutNow } from '../live-model/board.ts';
 import { S, type NodeKey } from '../live-model/store.ts';
 import { RM } from '../page/environment.ts';
-import { clamp } from '../page/text.ts';
 import { RTL } from '../words/language.ts';
 import { NODES, TREE, V } from './map-state.ts';
-import { ensureVisible, fitView, fling, setLook, stopMotion, zoomAt, zoomScroll } from './view.ts';
+import { ensureVisible, fitView, fling, scaled, setLook, stopMotion, zoomScroll } from './view.ts';
 
 interface Press {
   id: number;
@@ -144,10 +143,8 @@ function bindPointers(vp: HTMLElement, open: Open) {
     pointers.set(pointerId, { x, y });
     if (pinch && pointers.size === 2) {
       const now = between();
-      const s = clamp((pinch.s * now.distance) / pinch.distance, 0.22, 1.6);
-      const k = s / pinch.s;
       userMoved();
-      return setLook({ s, tx: now.x - (pinch.x - pinch.tx) * k, ty: now.y - (pinch.y - pinch.ty) * k });
+      return setLook(scaled((pinch.s * now.distance) / pinch.distance, pinch, now, pinch));
     }
     if (pan?.id === pointerId) drag(pan, x, y);
   });
@@ -204,7 +201,8 @@ function bindWheel(vp: HTMLElement) {
       // two fingers on a touchpad move the map, a mouse wheel zooms
       const isTouchpad = Math.abs(dx) > 0.5 || (!deltaMode && Math.abs(dy) < 40);
       if (!ctrlKey && isTouchpad) return setLook({ s: V.s, tx: V.tx - dx, ty: V.ty - dy });
-      zoomAt(Math.exp(-dy * (ctrlKey ? 0.012 : 0.0016)), clientX - stage.left, clientY - stage.top);
+      const scale = V.s * Math.exp(-dy * (ctrlKey ? 0.012 : 0.0016));
+      setLook(scaled(scale, { x: clientX - stage.left, y: clientY - stage.top }));
     },
     { passive: false },
   );

@@ -1,12 +1,13 @@
 // The map's view: panning, zooming, and bringing cards into sight.
 import { $ } from '../../shared/element.ts';
-import { showPercent, userMoved, lastUserMove } from '../chrome/zoom.ts';
+import { showPercent, lastUserMove } from '../chrome/zoom.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import { isFiltering } from '../live-model/matching.ts';
 import { agentKey, type NodeKey } from '../live-model/store.ts';
 import { RM } from '../page/environment.ts';
 import { clamp } from '../page/text.ts';
 import { RTL } from '../words/language.ts';
+import type { Pt } from './curves.ts';
 import { ease, kick, NODES, TREE, TWEEN, V, type MapNode } from './map-state.ts';
 
 const SMIN = 0.22;
@@ -60,12 +61,11 @@ export function setLook(look: Look) {
   applyView();
 }
 
-export function zoomAt(factor: number, x: number, y: number) {
-  if (V.mode === 'scroll') return zoomScroll(V.s * factor, x, y);
-  const s = clamp(V.s * factor, SMIN, SMAX);
-  const k = s / V.s;
-  userMoved();
-  setLook({ s, tx: x - (x - V.tx) * k, ty: y - (y - V.ty) * k });
+/** The view `from` at another scale. The part of the map that was at the point `at` is then at the point `to`. */
+export function scaled(scale: number, at: Pt, to = at, from: Look = V): Look {
+  const s = clamp(scale, SMIN, SMAX);
+  const k = s / from.s;
+  return { s, tx: to.x - (at.x - from.tx) * k, ty: to.y - (at.y - from.ty) * k };
 }
 
 export function zoomScroll(scale: number, x: number, y: number) {
