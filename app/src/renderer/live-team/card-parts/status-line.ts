@@ -49,8 +49,11 @@ export function tickerFor(key: NodeKey, agent: Agent, status: Status): TickerLin
   return still(last ? t('lastActive', { when: relTime(last) }) : '');
 }
 
+/** The agent's runs that are going on, newest first. */
 export const opsRuns = (id: string) =>
-  (S.ops.get(id)?.runs ?? []).filter((run) => run.id && ['running', 'queued'].includes(run.status));
+  (S.ops.get(id)?.runs ?? [])
+    .filter((run) => run.id && ['running', 'queued'].includes(run.status))
+    .sort((one, other) => (one.created_at < other.created_at ? 1 : -1));
 
 export const agentBusy = (id: string) =>
   [...S.missions.values()].some((mission) => mission.agentId === id && !mission.finished) ||

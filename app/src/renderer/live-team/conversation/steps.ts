@@ -6,7 +6,7 @@ import { forAgent, sayName } from '../live-model/agent-words.ts';
 import { eventLabel } from '../live-model/event-lines.ts';
 import { readEvents, type RunEvent } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
-import { CONSOLE_SOURCES } from '../../../shared/own-chat.ts';
+import { isOwnRun } from '../../../shared/own-chat.ts';
 import { convLocal } from '../page/environment.ts';
 import { Live } from '../page/routes.ts';
 import { clip, str } from '../page/text.ts';
@@ -46,16 +46,13 @@ export function shownRun(): RunHere | undefined {
   const mission = panelMissions().findLast(({ finished, runId }) => !finished && runId);
   if (mission) return { id: mission.runId, at: mission.at, here: true, convId: '' };
   if (RS.fresh || panelWaiting().length) return undefined;
-  const run = opsRuns(RS.agentId)
-    .filter(({ conversation_id }) => !RS.convId || conversation_id !== RS.convId)
-    .sort((one, other) => (one.created_at < other.created_at ? 1 : -1))[0];
+  const run = opsRuns(RS.agentId).find(({ conversation_id }) => !RS.convId || conversation_id !== RS.convId);
   if (!run) return undefined;
-  const isOwners = run.actor_type === 'owner' && CONSOLE_SOURCES.includes(run.channel);
   return {
     id: run.id,
     at: serverMs(run.created_at),
     here: false,
-    convId: isOwners ? run.conversation_id : '',
+    convId: isOwnRun(run) ? run.conversation_id : '',
   };
 }
 

@@ -7,7 +7,7 @@ import { statusOf } from '../live-model/statuses.ts';
 import { agentKey, S } from '../live-model/store.ts';
 import { unrOf } from '../live-model/unread.ts';
 import { waitItems } from '../live-model/wait-items.ts';
-import { CONSOLE_SOURCES } from '../../../shared/own-chat.ts';
+import { isOwnRun } from '../../../shared/own-chat.ts';
 import { noLongerFresh } from '../new-agent/arrivals.ts';
 import { convLocal, desktop } from '../page/environment.ts';
 import { str } from '../page/text.ts';
@@ -44,10 +44,7 @@ function busyConversation(agentId: string): string {
     (one) => one.agentId === agentId && !one.finished && one.convId,
   );
   if (mission) return mission.convId;
-  const own = opsRuns(agentId).filter(
-    (run) => run.actor_type === 'owner' && CONSOLE_SOURCES.includes(run.channel) && run.conversation_id,
-  );
-  return own.sort((one, other) => (one.created_at < other.created_at ? 1 : -1))[0]?.conversation_id ?? '';
+  return opsRuns(agentId).find((run) => isOwnRun(run) && run.conversation_id)?.conversation_id ?? '';
 }
 
 function waitingConversation(agentId: string): string {
