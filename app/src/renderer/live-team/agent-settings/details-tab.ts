@@ -6,6 +6,7 @@ import { sayName } from '../live-model/agent-words.ts';
 import type { Agent, Fields } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { api } from '../page/platform-access.ts';
+import { agentPath, Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { fmtCredits } from '../words/credits.ts';
@@ -13,7 +14,7 @@ import { t } from '../words/words.ts';
 import { reloadWithStatus } from '../writing/agent-status.ts';
 import { agsReload, readAgents } from '../writing/conversation.ts';
 import { parentOptions } from './parent-options.ts';
-import { agentIn, agentPath, AGS, change, noteTyped, parentNow, recordRead } from './settings-state.ts';
+import { agentIn, AGS, change, noteTyped, parentNow, recordRead } from './settings-state.ts';
 
 const TEXTS = ['name', 'role', 'description', 'persona'] as const;
 const FIELDS = [...TEXTS, 'manager'] as const;
@@ -104,7 +105,7 @@ function isChangedElsewhere(key: Field, now: Fields) {
  */
 async function isAsSeen(): Promise<boolean> {
   const { id, full: seen } = AGS;
-  const [answer] = await Promise.all([api(agentPath()), AGS.draft.has('manager') && readAgents()]);
+  const [answer] = await Promise.all([api(agentPath(id)), AGS.draft.has('manager') && readAgents()]);
   if (AGS.id !== id || !seen) return false;
   const now: Fields = { ...agentIn(answer), manager: parentNow() };
   const isNews = (key: Field) => isChangedElsewhere(key, now) && str(now[key]) !== str(seen[key]);
@@ -128,12 +129,11 @@ async function saveChanges(agent: Agent) {
   if (!valueOf('name')) return AGS.say(t('ag_needName'));
   const changed = TEXTS.filter((key) => valueOf(key) !== str(full[key]));
   const body = Object.fromEntries(changed.map((key) => [key, valueOf(key)]));
-  const manager_agent_id = valueOf('manager');
-  const isMoved = manager_agent_id !== str(full.manager);
+  const parent = valueOf('manager');
+  const isMoved = parent !== str(full.manager);
   const isSaved = await change(async () => {
-    const put = (path: string, sent: object) => api(path, { method: 'PUT', body: sent, timeout: 30_000 });
-    if (changed.length) Object.assign(full, agentIn(await put(agentPath(), body)));
-    if (isMoved) await put(`${agentPath()}/manager`, { manager_agent_id });
+    if (changed.length) Object.assign(full, agentIn(await Live.change(agent.id, body)));
+    if (isMoved) await Live.setParent(agent.id, parent);
   });
   if (!isSaved) return;
   // delete only these fields: `draft` also holds the text of an unsent standing task
@@ -169,8 +169,7 @@ const told = { paused: 'ag_paused', active: 'ag_resumed', archived: 'ag_deleted'
 /** Changes the agent's status. Deleting an agent archives it on the platform. */
 async function setStatus(agent: Agent, status: keyof typeof told) {
   if (AGS.busy) return;
-  const path = agentPath();
-  if (!(await change(() => api(path, { method: 'PUT', body: { status }, timeout: 30_000 })))) return;
+  if (!(await change(() => Live.change(agent.id, { status })))) return;
   toast(t(told[status], { name: sayName(agent) }));
   if (status === 'archived') AGS.close();
   await reloadWithStatus(agent.id, status);

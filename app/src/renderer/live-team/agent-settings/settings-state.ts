@@ -5,7 +5,7 @@ import { unsentTexts } from '../live-model/unsent-texts.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { api, failureBehind, failureWords } from '../page/platform-access.ts';
-import { enc } from '../page/text.ts';
+import { agentPath } from '../page/routes.ts';
 import { t } from '../words/words.ts';
 
 export type SettingsTab = 'info' | 'tasks' | 'conn';
@@ -46,8 +46,6 @@ export function noteTyped(key: string, text: string, stored: string) {
   else AGS.draft.set(key, text);
 }
 
-export const agentPath = (id = AGS.id) => `/api/agents/${enc(id)}`;
-
 /** The agent in the platform's answer, which is the agent itself or has it in the field `agent`. */
 export const agentIn = (answer: unknown): Fields => {
   const fields = fieldsOf(answer);
@@ -63,7 +61,7 @@ export async function readRecord() {
   const isWanted = begin();
   const { id } = AGS;
   try {
-    const full = agentIn(await api(agentPath()));
+    const full = agentIn(await api(agentPath(AGS.id)));
     if (AGS.id !== id || !isWanted()) return;
     AGS.full = { ...full, manager: parentNow() };
     recordRead.tell();

@@ -10,6 +10,7 @@ import { schedOps } from '../live-model/polling.ts';
 import type { Agent } from '../live-model/records.ts';
 import { sendingText } from '../live-model/texts-being-sent.ts';
 import { api, failureWords, HttpError } from '../page/platform-access.ts';
+import { agentPath } from '../page/routes.ts';
 import { enc, shortName } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { clockTime } from '../words/clock-time.ts';
@@ -25,7 +26,7 @@ import {
   type SchedKind,
   type StandingTask,
 } from './schedules.ts';
-import { agentPath, AGS, change, choicesOf, formOf, noteTyped } from './settings-state.ts';
+import { AGS, change, choicesOf, formOf, noteTyped } from './settings-state.ts';
 
 const STARTED_AFTER = 2500;
 

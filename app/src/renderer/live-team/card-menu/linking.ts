@@ -8,8 +8,8 @@ import { currentView, shownView } from '../chrome/views.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { S } from '../live-model/store.ts';
 import { DEMO, FIXTURE } from '../page/environment.ts';
-import { api, failureBehind } from '../page/platform-access.ts';
-import { enc } from '../page/text.ts';
+import { failureBehind } from '../page/platform-access.ts';
+import { Live } from '../page/routes.ts';
 import { toast } from '../page/toasts.ts';
 import { cardMarks } from '../team-view/cards.ts';
 import { scrollAtEdges } from '../team-view/scroll-at-edges.ts';
@@ -212,22 +212,18 @@ function lkDrop({ id: bossId, allowed }: Target) {
   if (boss) toast(t('lk_same', { boss: sayName(boss), name: sayName(agent) }));
 }
 
-/** Saves an agent's new parent; an empty `parentId` means the owner. True if the platform has stored the change. */
-export async function lkSave(agentId: string, parentId: string): Promise<boolean> {
+/** Saves an agent's new parent; an empty `parentId` means the owner. */
+export async function lkSave(agentId: string, parentId: string) {
   const agent = S.byId.get(agentId);
-  if (!agent) return false;
-  if (FIXTURE) {
-    toast(t('demoNote'));
-    return false;
-  }
+  if (!agent) return;
+  if (FIXTURE) return toast(t('demoNote'));
   const hasWaited = ownerWaits({ inWindow: true });
   try {
-    const body = { manager_agent_id: parentId };
-    await api(`/api/agents/${enc(agentId)}/manager`, { method: 'PUT', body, timeout: 30_000 });
+    await Live.setParent(agentId, parentId);
   } catch (failure) {
     const words = failureBehind(failure, (detail) => t('lk_fail', { detail }));
     if (words) toast(words);
-    return false;
+    return;
   }
   const name = sayName(agent);
   const boss = S.byId.get(parentId);
@@ -240,5 +236,4 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
     // focuses the card again, because a card loses the focus when it moves
     if (document.activeElement === document.body) currentView()?.focusCard(agentId);
   }
-  return true;
 }

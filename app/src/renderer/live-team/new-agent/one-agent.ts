@@ -7,7 +7,8 @@ import { fieldsOf } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { sendingText } from '../live-model/texts-being-sent.ts';
 import { api, HttpError } from '../page/platform-access.ts';
-import { enc, shortName, str } from '../page/text.ts';
+import { Live } from '../page/routes.ts';
+import { shortName, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { openCmd } from '../writing/command-box.ts';
@@ -160,10 +161,9 @@ async function create() {
 }
 
 /** Stores the new agent's parent. Returns false if that failed; the agent exists anyway. */
-async function link(id: string, manager_agent_id: string) {
+async function link(id: string, parentId: string) {
   try {
-    const body = { manager_agent_id };
-    await api(`/api/agents/${enc(id)}/manager`, { method: 'PUT', body, timeout: 30_000 });
+    await Live.setParent(id, parentId);
     return true;
   } catch (failure) {
     if (failure instanceof HttpError && failure.status !== 401) return false;

@@ -22,10 +22,10 @@ export interface DataSource {
   dels(): Promise<unknown>;
 }
 
-const agentPath = (id: string) => `/api/agents/${enc(id)}`;
+export const agentPath = (id: string) => `/api/agents/${enc(id)}`;
 const to = (method: Method) => (path: string, body: unknown, timeout: number) =>
   api(path, { method, body, timeout });
-const [post, ask, set] = [to('POST'), to('ASK'), to('SET')];
+const [post, put, ask, set] = [to('POST'), to('PUT'), to('ASK'), to('SET')];
 const list: CallOptions = { lane: 'poll', whole: true, onlyNews: true };
 
 /** The request for sending a message. `title` is only used for a new conversation. */
@@ -51,6 +51,11 @@ export const Live = {
   agents: () => api('/api/agents?include_archived=false', { whole: true }),
   /** Gets the agent that manages all others. This call also makes the platform update what that agent knows of them. */
   manager: () => ask('/api/agents/manager', {}, 30_000),
+  /** Changes the agent itself, such as its name or its status. */
+  change: (id: string, fields: object) => put(agentPath(id), fields, 30_000),
+  /** Sets the agent to which this one reports. An empty id stands for the owner. */
+  setParent: (id: string, manager_agent_id: string) =>
+    put(`${agentPath(id)}/manager`, { manager_agent_id }, 30_000),
   ops: () => api('/api/agents/operations?limit=200', list),
   dels: () => api('/api/agents/delegations?limit=120', list),
 

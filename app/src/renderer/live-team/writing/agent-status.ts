@@ -4,14 +4,14 @@ import { sayName } from '../live-model/agent-words.ts';
 import type { Agent } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
-import { api, failureWords } from '../page/platform-access.ts';
-import { enc } from '../page/text.ts';
+import { failureWords } from '../page/platform-access.ts';
+import { Live } from '../page/routes.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { agsReload } from './conversation.ts';
 
-/** Changes the agent's status. True if the platform has accepted the change. */
-async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Promise<boolean> {
+/** Turns the agent on. True if the platform has accepted the change. */
+async function turnOn(agentId: string): Promise<boolean> {
   const agent = S.byId.get(agentId);
   if (!agent) return false;
   if (convLocal()) {
@@ -19,14 +19,14 @@ async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Pro
     return false;
   }
   try {
-    await api(`/api/agents/${enc(agentId)}`, { method: 'PUT', body: { status }, timeout: 30_000 });
+    await Live.change(agentId, { status: 'active' });
   } catch (failure) {
     const detail = failureWords(failure, t('network'));
     if (detail) toast(t('ag_fail', { detail }));
     return false;
   }
-  toast(t(status === 'paused' ? 'ag_paused' : 'ag_resumed', { name: sayName(agent) }));
-  await reloadWithStatus(agentId, status);
+  toast(t('ag_resumed', { name: sayName(agent) }));
+  await reloadWithStatus(agentId, 'active');
   return true;
 }
 
@@ -48,7 +48,7 @@ export function offSwitch(agent: Agent, after: () => void) {
   input.onchange = () =>
     whileBusy(input, async () => {
       input.checked = true;
-      if (await agentSetStatus(agent.id, 'active')) return after();
+      if (await turnOn(agent.id)) return after();
       input.checked = false;
       if (input.isConnected) input.focus();
     });
