@@ -5,6 +5,7 @@ import { storeChoice } from '../../shared/stored-choices.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { aiAvatar } from '../live-model/characters.ts';
 import type { Agent } from '../live-model/records.ts';
+import { S } from '../live-model/store.ts';
 import { AVATARS } from '../page/environment.ts';
 import { initials, str, tint } from '../page/text.ts';
 
@@ -53,3 +54,11 @@ export function avatarEl(agent: Agent | undefined): HTMLElement {
     h('span.av-ring'),
   );
 }
+
+/** The faces of the first five of these agents, those with a picture first. */
+export const fewFaces = (ids: readonly string[]) =>
+  ids
+    .flatMap((id) => S.byId.get(id) ?? [])
+    .sort((one, other) => Number(!safeAvatar(one)) - Number(!safeAvatar(other)))
+    .slice(0, 5)
+    .map(avatarEl);

@@ -1,9 +1,10 @@
 // The cards of the map. They are painted often, so each remembers what it last showed, and redraws only changed parts.
 import { fill, h } from '../../shared/h.ts';
 import { answerChip, answerOf } from '../card-parts/answer-chip.ts';
-import { avatarEl, safeAvatar } from '../card-parts/faces.ts';
+import { avatarEl, fewFaces, safeAvatar } from '../card-parts/faces.ts';
 import { unwatch, watchInView } from '../card-parts/in-view.ts';
 import { nodeAriaFor, setChip, statusWord, tickerFor } from '../card-parts/status-line.ts';
+import { whenNew } from '../card-parts/when-new.ts';
 import type { Colour } from '../live-model/board.ts';
 import { forAgent, roleOf } from '../live-model/agent-words.ts';
 import { liveOf, statusOf } from '../live-model/statuses.ts';
@@ -106,16 +107,10 @@ export function buildCard(node: MapNode) {
   if (hadFocus) card.focus({ preventScroll: true });
 }
 
-function write(node: MapNode, name: string, value: string, how: (value: string) => void) {
-  if (node.last[name] === value) return;
-  node.last[name] = value;
-  how(value);
-}
-
 function writeText(node: MapNode, part: string, text: string, tip = text) {
   const element = node.refs[part];
   if (!element) return;
-  write(node, part, text, () => {
+  whenNew(node.last, part, text, () => {
     element.textContent = text;
     element.hidden = text === '';
     element.title = tip;
@@ -129,11 +124,11 @@ export function paintNode(node: MapNode | undefined) {
 }
 
 const writeClass = (node: MapNode, ...marks: (string | false)[]) =>
-  write(node, 'class', ['mc', node.kind, ...marks].filter(Boolean).join(' '), (classes) => {
+  whenNew(node.last, 'class', ['mc', node.kind, ...marks].filter(Boolean).join(' '), (classes) => {
     node.refs.card!.className = classes;
   });
 const writeLabel = (node: MapNode, label: string) =>
-  write(node, 'aria', label, () => (node.refs.card!.ariaLabel = label));
+  whenNew(node.last, 'aria', label, () => (node.refs.card!.ariaLabel = label));
 
 function paintAgent(node: MapNode) {
   const agent = agentOfNode(node);
@@ -145,9 +140,9 @@ function paintAgent(node: MapNode) {
   const role = roleOf(agent);
   writeText(node, 'nm', role || agent.name, agent.name);
   writeText(node, 'rl', role && shortName(agent.name));
-  write(node, 'status', statusWord(status, agent), () => setChip(refs.chip!, status, agent));
+  whenNew(node.last, 'status', statusWord(status, agent), () => setChip(refs.chip!, status, agent));
   const reports = compact ? 0 : (S.kids.get(agent.id)?.length ?? 0);
-  write(node, 'reports', String(reports), () => {
+  whenNew(node.last, 'reports', String(reports), () => {
     fill(refs.mg!, ico('org'), String(reports));
     refs.mg!.hidden = !reports;
     refs.mg!.title = forAgent(agent, t('manages', { n: reports }));
@@ -155,7 +150,7 @@ function paintAgent(node: MapNode) {
   const { text, live } = tickerFor(key, agent, status);
   setTick(node, forAgent(agent, text), live);
   writeLabel(node, nodeAriaFor(agent, t(`s_${status}`)));
-  write(node, 'answer', compact ? '' : answerOf(agent.id), (state) => {
+  whenNew(node.last, 'answer', compact ? '' : answerOf(agent.id), (state) => {
     refs.ans?.remove();
     if (state) refs.card!.append((refs.ans = answerChip(state as 'final' | 'interim')));
   });
@@ -169,7 +164,7 @@ function paintEph(node: MapNode) {
   writeClass(node, `s-${status}`);
   writeText(node, 'nm', name);
   writeText(node, 'rl', record.goal);
-  write(node, 'status', status, () => setChip(node.refs.chip!, status));
+  whenNew(node.last, 'status', status, () => setChip(node.refs.chip!, status));
   const ticker = liveOf(node.key)?.ticker || t(status === 'queued' ? 's_queued' : 'tk_working');
   setTick(node, ticker, status !== 'failed' && status !== 'blocked');
   writeLabel(node, t('ephAria', { name, status: t(`s_${status}`) }));
@@ -186,12 +181,8 @@ function paintOwner(node: MapNode) {
 
 function paintFold(node: MapNode) {
   const { ids, refs } = node;
-  write(node, 'ids', ids.join(), () => {
-    const agents = ids.flatMap((id) => S.byId.get(id) ?? []);
-    const faces = agents
-      .sort((one, other) => Number(!safeAvatar(one)) - Number(!safeAvatar(other)))
-      .slice(0, 5);
-    fill(refs.stack!, faces.map(avatarEl));
+  whenNew(node.last, 'ids', ids.join(), () => {
+    fill(refs.stack!, fewFaces(ids));
     refs.nm!.textContent = t('foldN', { n: ids.length });
     refs.rl!.textContent = t('foldSub');
     refs.card!.ariaLabel = t('foldAria', { n: ids.length });
@@ -208,9 +199,9 @@ function paintFoldx(node: MapNode) {
 function setTick(node: MapNode, text: string, live: boolean) {
   const { tick } = node.refs;
   if (!tick) return;
-  write(node, 'live', String(live), () => tick.classList.toggle('live', live));
+  whenNew(node.last, 'live', String(live), () => tick.classList.toggle('live', live));
   const had = Boolean(node.last.tick);
-  write(node, 'tick', text, () => {
+  whenNew(node.last, 'tick', text, () => {
     tick.title = text;
     const next = h('span', text);
     if (!live || !had || RM.on) return void fill(tick, next);

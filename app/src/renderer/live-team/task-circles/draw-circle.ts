@@ -2,6 +2,7 @@
 import { fill, h } from '../../shared/h.ts';
 import { shape } from '../../shared/svg-shape.ts';
 import { picture } from '../card-parts/faces.ts';
+import { whenNew } from '../card-parts/when-new.ts';
 import { forAgent } from '../live-model/agent-words.ts';
 import { costOf } from '../live-model/run-costs.ts';
 import { S } from '../live-model/store.ts';
@@ -65,12 +66,6 @@ const COST_AGAIN = 9000;
 
 export function drawCircle(circle: Circle): Drawn {
   const last: Record<string, string> = {};
-  /** Calls `write` only if the value has changed. */
-  function whenNew(name: string, value: string, write: (value: string) => void) {
-    if (last[name] === value) return;
-    last[name] = value;
-    write(value);
-  }
   const act = (icon: string, word: 'orb_remove' | 'orb_again' | 'orb_stop', run: () => void) =>
     h('button.orb-act', { type: 'button', title: t(word), 'aria-label': t(word), onclick: run }, ico(icon));
   const ring = shape('svg', { viewBox: '0 0 70 70', class: 'orb-ring', 'aria-hidden': 'true' });
@@ -128,15 +123,15 @@ export function drawCircle(circle: Circle): Drawn {
     const goes = (state === 'run' && circle.tick) || t(stateWords[state]);
     const text = [forAgent(agent, goes), costs].filter(Boolean).join(' · ');
     const isUnread = state === 'done' && UNR.list.has(circle.convId);
-    whenNew('class', `orb o-${state}${isUnread ? ' unr' : ''}`, (name) => (el.className = name));
-    whenNew('line', `wl ${lineStyles[state]}`, (name) => line.setAttribute('class', name));
-    whenNew('text', text, () => {
+    whenNew(last, 'class', `orb o-${state}${isUnread ? ' unr' : ''}`, (name) => (el.className = name));
+    whenNew(last, 'line', `wl ${lineStyles[state]}`, (name) => line.setAttribute('class', name));
+    whenNew(last, 'text', text, () => {
       status.textContent = text;
       button.ariaLabel = `${circle.label}. ${text}`;
     });
-    whenNew('badge', badges[state] ?? '', (icon) => fill(badge, icon && ico(icon)));
+    whenNew(last, 'badge', badges[state] ?? '', (icon) => fill(badge, icon && ico(icon)));
     if (over && last.over === 'false') pop(['1', '1.14', '1'], 900);
-    whenNew('over', String(over), () => (button.title = t(over ? 'orb_open' : 'orb_steps')));
+    whenNew(last, 'over', String(over), () => (button.title = t(over ? 'orb_open' : 'orb_steps')));
     removal.hidden = !over && circle.mission !== undefined;
     stop.hidden = circle.local || over || !circle.runId || state === 'send';
     stop.disabled = circle.stopping ?? false;
@@ -163,12 +158,12 @@ export function drawCircle(circle: Circle): Drawn {
       parts.place = at;
       if (el.hidden) el.hidden = false;
       el.style.transform = `translate(${at.x.toFixed(1)}px, ${at.y.toFixed(1)}px) scale(${size.toFixed(3)})`;
-      whenNew('path', path, (d) => line.setAttribute('d', d));
+      whenNew(last, 'path', path, (d) => line.setAttribute('d', d));
     },
     hide() {
       parts.place = undefined;
       el.hidden = true;
-      whenNew('path', '', () => line.setAttribute('d', ''));
+      whenNew(last, 'path', '', () => line.setAttribute('d', ''));
     },
   };
   return parts;

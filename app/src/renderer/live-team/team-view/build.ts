@@ -1,6 +1,6 @@
 // Puts the cards into their places: in departments that fit the window's width, or on a plane that moves and zooms.
 import { h } from '../../shared/h.ts';
-import { avatarEl, safeAvatar } from '../card-parts/faces.ts';
+import { fewFaces } from '../card-parts/faces.ts';
 import { deptLabel, roleOf, sayName } from '../live-model/agent-words.ts';
 import { isWorkingSt } from '../live-model/status-names.ts';
 import { statusOf } from '../live-model/statuses.ts';
@@ -34,14 +34,10 @@ function cardOf(id: string, extra: CardKind) {
 /** The button that shows and hides idle agents without a team. */
 function foldButton({ looseFolded, looseShown, canClose }: WallModel, toggle: () => void) {
   if (looseFolded.length) {
-    const agents = looseFolded.map((id) => S.byId.get(id)!);
-    const faces = agents
-      .sort((one, other) => Number(!safeAvatar(one)) - Number(!safeAvatar(other)))
-      .slice(0, 5);
     return h(
       'button.w-fold',
       { type: 'button', onclick: toggle },
-      h('span.stack', faces.map(avatarEl)),
+      h('span.stack', fewFaces(looseFolded)),
       h('span', h('b', t('foldN', { n: looseFolded.length })), h('small', t('foldSub'))),
       ico('chevD'),
     );

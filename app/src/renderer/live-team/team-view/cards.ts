@@ -4,6 +4,7 @@ import { answerChip, answerOf, type AnswerState } from '../card-parts/answer-chi
 import { watchInView } from '../card-parts/in-view.ts';
 import { FACES, picture, safeAvatar } from '../card-parts/faces.ts';
 import { nodeAriaFor, setChip, statusWord, tickerFor } from '../card-parts/status-line.ts';
+import { whenNew } from '../card-parts/when-new.ts';
 import { forAgent, roleOf } from '../live-model/agent-words.ts';
 import { AI_HUE, aiBucket } from '../live-model/characters.ts';
 import type { Agent } from '../live-model/records.ts';
@@ -63,49 +64,48 @@ export function wallCard(id: string): WallCard {
   return card;
 }
 
+const textInto = (element: HTMLElement) => (value: string) => {
+  element.textContent = value;
+  element.hidden = value === '';
+};
+
 export function paintWallCard(id: string) {
   const card = TW.cards.get(id);
   const agent = S.byId.get(id);
   if (!card || !agent) return;
   const { last } = card;
-  /** Calls `write` only if the value has changed. */
-  function whenNew(name: string, value: string, write: (value: string) => void) {
-    if (last[name] === value) return;
-    last[name] = value;
-    write(value);
-  }
-  const textInto = (element: HTMLElement) => (value: string) => {
-    element.textContent = value;
-    element.hidden = value === '';
-  };
-
-  whenNew('picture', safeAvatar(agent), (address) => {
+  whenNew(last, 'picture', safeAvatar(agent), (address) => {
     card.img?.remove();
     card.img = address ? picture(address, agent.name) : undefined;
     if (card.img) card.ph.firstElementChild!.after(card.img);
   });
   const key = agentKey(id);
   const status = statusOf(key);
-  whenNew('class', classesOf(card, agent, status), (classes) => (card.el.className = classes));
+  whenNew(last, 'class', classesOf(card, agent, status), (classes) => (card.el.className = classes));
 
   const role = roleOf(agent);
-  whenNew('role', role || agent.name, (text) => {
+  whenNew(last, 'role', role || agent.name, (text) => {
     card.rl.textContent = text;
     card.rl.title = agent.name;
   });
-  whenNew('name', role && shortName(agent.name), textInto(card.nm));
-  whenNew('status', statusWord(status, agent), () => setChip(card.chip, status, agent));
+  whenNew(last, 'name', role && shortName(agent.name), textInto(card.nm));
+  whenNew(last, 'status', statusWord(status, agent), () => setChip(card.chip, status, agent));
   const reports = S.kids.get(id)?.length ?? 0;
-  whenNew('reports', String(reports), () => {
+  whenNew(last, 'reports', String(reports), () => {
     fill(card.mg, ico('org'), String(reports));
     card.mg.hidden = !reports;
     card.mg.title = forAgent(agent, t('manages', { n: reports }));
   });
-  paintLines(card, agent, whenNew, textInto);
-  whenNew('aria', nodeAriaFor(agent, statusWord(status, agent)), (label) => (card.el.ariaLabel = label));
+  paintLines(card, agent);
+  whenNew(
+    last,
+    'aria',
+    nodeAriaFor(agent, statusWord(status, agent)),
+    (label) => (card.el.ariaLabel = label),
+  );
 
   card.answer = answerOf(id) || answerStates.reduce<AnswerState>((found, ask) => found || ask(id), '');
-  whenNew('answer', card.answer, () => {
+  whenNew(last, 'answer', card.answer, () => {
     card.ans?.remove();
     card.ans = card.answer ? answerChip(card.answer) : undefined;
     if (card.ans) card.ph.append(card.ans);
@@ -125,29 +125,24 @@ function classesOf({ extra }: WallCard, agent: Agent, status: string) {
   return ['wc', `s-${status}`, ...marks].filter(Boolean).join(' ');
 }
 
-function paintLines(
-  { tk, txt, rel, ph }: WallCard,
-  agent: Agent,
-  whenNew: (name: string, value: string, write: (value: string) => void) => void,
-  textInto: (element: HTMLElement) => (value: string) => void,
-) {
+function paintLines({ tk, txt, rel, ph, last }: WallCard, agent: Agent) {
   const status = statusOf(agentKey(agent.id));
   const { text, live } = tickerFor(agentKey(agent.id), agent, status);
   const ticker = forAgent(agent, text);
   const isBusy = status !== 'idle' && status !== 'off';
   const goal = goalOf(agent);
   const line = (isBusy && ticker) || goal || ticker;
-  whenNew('line', line, (value) => {
+  whenNew(last, 'line', line, (value) => {
     textInto(txt)(value);
     txt.title = goal || value;
     ph.title = value;
   });
-  whenNew('live', String(isBusy && live), (value) => txt.classList.toggle('live', value === 'true'));
-  whenNew('ticker', isBusy ? ticker : '', textInto(tk));
+  whenNew(last, 'live', String(isBusy && live), (value) => txt.classList.toggle('live', value === 'true'));
+  whenNew(last, 'ticker', isBusy ? ticker : '', textInto(tk));
 
   const { from = [], to = [] } = TW.rel.get(agent.id) ?? {};
   const handsOn = to.length > 1 ? t('wToN', { n: to.length }) : to.length ? t('wTo', { name: to[0]! }) : '';
-  whenNew('relation', from.length ? t('wFrom', { name: from[0]! }) : handsOn, (value) => {
+  whenNew(last, 'relation', from.length ? t('wFrom', { name: from[0]! }) : handsOn, (value) => {
     rel.lastElementChild!.textContent = value;
     rel.hidden = value === '';
   });
