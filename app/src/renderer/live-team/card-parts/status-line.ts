@@ -29,7 +29,7 @@ interface TickerLine {
 
 const still = (text: string): TickerLine => ({ text, live: false });
 
-const waitWords = { credits: 'wt_isCredits', stop: 'wt_isStop', ask: 'tk_input' } as const;
+export const waitWords = { credits: 'wt_isCredits', stop: 'wt_isStop', ask: 'tk_input' } as const;
 
 export function tickerFor(key: NodeKey, agent: Agent, status: Status): TickerLine {
   const told = liveOf(key)?.ticker;

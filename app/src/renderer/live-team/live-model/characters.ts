@@ -1,5 +1,5 @@
 // Which of the 39 drawn characters each agent gets when the owner prefers them to portraits.
-import { hashStr, str } from '../page/text.ts';
+import { anyWordOf, hashStr, str } from '../page/text.ts';
 import type { Agent } from './records.ts';
 
 const AI_KEYS = {
@@ -32,7 +32,7 @@ export const AI_HUE: Record<Area, number> = {
   strategy: 252,
 };
 
-/** Words that tell an agent's area of work; the first match counts. "=" marks a whole word, "^" a word's start. */
+/** Words that tell an agent's area of work; the first match counts. See `anyWordOf`. */
 const AI_WORDS: [Area, string][] = [
   ['executive', 'מנכ|=ceo|chief executive|managing director|general manager'],
   ['legal', 'משפט|עורך דין|עורכת דין|חוזה|חוזים|פרטיות|רגולצ|=legal|^law|contract|privacy|compliance'],
@@ -55,14 +55,7 @@ const AI_WORDS: [Area, string][] = [
   ['strategy', 'אסטרטג|מחקר|מתחר|דאטה|נתונ|אנליסט|strategy|research|compet|^data|analy'],
 ];
 
-const places: Record<string, (word: string) => string> = {
-  '=': (word) => `\\b${word}\\b`,
-  '^': (word) => `\\b${word}`,
-};
-const patterns = AI_WORDS.map(([area, words]) => {
-  const written = words.split('|').map((word) => places[word[0]!]?.(word.slice(1)) ?? word);
-  return [area, new RegExp(written.join('|'), 'i')] as const;
-});
+const patterns = AI_WORDS.map(([area, words]) => [area, anyWordOf(words.split('|'))] as const);
 
 /** An agent's area of work; empty if unknown. */
 export function aiBucket({ role, name, description, meta }: Agent): Area | '' {

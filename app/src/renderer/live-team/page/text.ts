@@ -33,3 +33,12 @@ export const tint = (id: string) => `hsl(${hashStr(id) % 360} 24% 71%)`;
 export const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
 export const enc = encodeURIComponent;
+
+const markedWords: Record<string, (word: string) => string> = {
+  '=': (word) => `\\b${word}\\b`,
+  '^': (word) => `\\b${word}`,
+};
+
+/** Matches any of the words, also inside a longer one. "=" marks a whole word, "^" a word's start. */
+export const anyWordOf = (words: readonly string[]) =>
+  new RegExp(words.map((word) => markedWords[word[0]!]?.(word.slice(1)) ?? word).join('|'), 'i');

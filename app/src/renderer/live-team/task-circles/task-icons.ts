@@ -1,4 +1,5 @@
 // Chooses a task's icon by the kind that the platform names, or by the task's text.
+import { anyWordOf } from '../page/text.ts';
 
 const ICONS: Record<string, string> = {
   image: 'image',
@@ -20,10 +21,7 @@ const ICONS: Record<string, string> = {
   idea: 'spark',
 };
 
-/**
- * Words that tell a task's kind; the first match counts. "^" marks the start of a word, "=" a whole word; others match
- * anywhere.
- */
+/** Words that tell a task's kind; the first match counts. See `anyWordOf`; "_" stands for a space. */
 const GUESSES: [kind: string, words: string][] = [
   ['video', 'סרט וידאו רילס video reel clip'],
   ['image', 'תמונ באנר עיצוב גרפיק לוגו image banner design photo logo picture'],
@@ -42,14 +40,9 @@ const GUESSES: [kind: string, words: string][] = [
   ['text', 'לכתוב כתיב קופי טקסט מאמר תסריט ניסוח write ^copy ^text article script blog'],
 ];
 
-const patterns = GUESSES.map(([kind, words]) => {
-  const parts = words.split(' ').map((word) => {
-    const plain = word.replace(/^[\^=]/, '').replaceAll('_', ' ');
-    if (word.startsWith('=')) return `\\b${plain}\\b`;
-    return word.startsWith('^') ? `\\b${plain}` : plain;
-  });
-  return [kind, new RegExp(parts.join('|'), 'i')] as const;
-});
+const patterns = GUESSES.map(
+  ([kind, words]) => [kind, anyWordOf(words.split(' ').map((word) => word.replaceAll('_', ' ')))] as const,
+);
 
 /** Matches a request to write something: the result is a text, whatever its subject. */
 const writes = /^\s*(כתב|תכתב|לכתוב|נסח|תנסח|לנסח|write|draft)/i;

@@ -7,6 +7,7 @@ import { steadyRows } from '../../shared/steady-rows.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { avatarEl, looksOf } from '../card-parts/faces.ts';
+import { waitWords } from '../card-parts/status-line.ts';
 import { focusBack } from '../chrome/focus-back.ts';
 import { iconButton } from '../chrome/icon-button.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
@@ -257,11 +258,9 @@ function moreApprovals() {
   return n > 0 && elsewhere('/agents', t('c_apMore', { n }));
 }
 
-const lines = { ask: 'tk_input', credits: 'wt_isCredits', stop: 'wt_isStop' } as const;
-
 function entryRow(entry: Entry) {
   const { agent, kind, at, words, key, taskId, convId } = entry;
-  const line = forAgent(agent, t(lines[kind]));
+  const line = forAgent(agent, t(waitWords[kind]));
   const go = () => {
     waitClose();
     convOpen(agent.id, convId, { focus: kind === 'ask' });

@@ -7,7 +7,7 @@ import { api, failureWords } from '../page/platform-access.ts';
 import { SUPPORT_MAILBOX } from '../page/settings.ts';
 import { t } from '../words/words.ts';
 import { phoneProven } from './phone-proven.ts';
-import { isSamePhone, type LinkAnswer } from './link-answer.ts';
+import { digits, isSamePhone, type LinkAnswer } from './link-answer.ts';
 import { typedCode } from '../../shared/typed-code.ts';
 
 interface Verification {
@@ -21,8 +21,6 @@ interface Verification {
 }
 
 const sheet = makeSheet('whatsapp', 'whatsapp');
-
-const digits = (phone: string) => phone.replace(/\D/g, '');
 
 export function waVerify({ done, note = t('waOnce'), taken = '', fixed = '' }: Verification) {
   const named = (words: string) => ({ placeholder: words, 'aria-label': words, dir: 'ltr' });

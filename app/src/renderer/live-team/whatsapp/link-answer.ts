@@ -27,7 +27,7 @@ export function readLink(data: unknown): LinkAnswer {
   return { kind: answer.linked === false ? 'public' : 'undelivered', number: str(answer.number) };
 }
 
-const digits = (phone: string) => phone.replace(/\D/g, '');
+export const digits = (phone: string) => phone.replace(/\D/g, '');
 
 /** Compares the last eight digits, because the beginning can be written in several ways. */
 export const isSamePhone = (typed: string, taken: string) =>
