@@ -1,9 +1,9 @@
 // The elements of the live view, and what the owner's clicks and key presses on them do.
 import { PAGE_KEYS, type BrowserInputAction } from '../../../../shared/records/agent.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { button, el } from '../../../shared/element.ts';
+import { el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
@@ -33,7 +33,7 @@ export function makeLiveElements(
   const stage = el('div', 'live-stage');
   stage.append(frame, note, age);
 
-  const takeover: HTMLButtonElement = button('', undefined, () => whileBusy(takeover, on.toggleControl));
+  const takeover = busyButton('', '', on.toggleControl);
   takeover.id = 'btn-takeover';
   const keys = makeTypingBox(control.sendLiveInput);
   frame.addEventListener('click', () => keys.focus());

@@ -1,7 +1,7 @@
 // The card of something that an agent made: preview, name, and the button that opens or saves it.
 import type { Artifact, MediaResult, Opened } from '../../../../shared/records/media.ts';
 import { readableAddress } from '../../../../shared/web-address.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -89,11 +89,7 @@ async function showPicture(box: HTMLElement, { url, origin }: Artifact) {
 }
 
 function saveButton({ url, title }: Artifact, status: HTMLElement) {
-  const save: HTMLElement = button(
-    'primary',
-    () => t('save_as'),
-    () => whileBusy(save, saveIt),
-  );
+  const save = busyButton('primary', () => t('save_as'), saveIt);
   let afterSave: HTMLElement[] = [];
 
   async function saveIt() {

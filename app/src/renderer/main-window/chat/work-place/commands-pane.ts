@@ -1,6 +1,6 @@
 // The commands that agents left running in the background, newest first, each with its output and a stop button.
-import { whileBusy } from '../../../controls/busy-button.ts';
-import { button, el } from '../../../shared/element.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
+import { el } from '../../../shared/element.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { isolate } from '../../../words/isolate.ts';
@@ -34,14 +34,12 @@ export async function openCommands() {
   showTab('commands');
 }
 
-export function stopButton(commandId: string): HTMLElement {
-  const stop: HTMLElement = button(
+export const stopButton = (commandId: string) =>
+  busyButton(
     'tiny-btn work-stop',
     () => t('stop'),
-    () => whileBusy(stop, () => stopCommand(commandId)),
+    () => stopCommand(commandId),
   );
-  return stop;
-}
 
 export const endedWords = ({ exit_code }: Command) =>
   tf('work_ended', { code: isolate(String(exit_code ?? '?')) });

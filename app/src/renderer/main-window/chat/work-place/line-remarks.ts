@@ -1,5 +1,5 @@
 // The owner's remarks on changed lines, written under the lines and sent to the agent in one message.
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { openCopy, type CopyPlace, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { button, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -118,7 +118,7 @@ export function remarksBar(): HTMLElement {
     paintBar();
     return bar.element;
   }
-  const send: HTMLElement = button('primary', undefined, () => whileBusy(send, sendRemarks));
+  const send = busyButton('primary', '', sendRemarks);
   const element = el('footer', 'wd-bar hidden');
   element.append(
     send,

@@ -2,8 +2,8 @@
 // them to the folder and to close the copy.
 import { newest } from '../../../../shared/late-answers.ts';
 import type { CopyComparison, CopyState } from '../../../../shared/records/work.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
-import { button, el } from '../../../shared/element.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
+import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { fileNames } from '../../../words/file-names.ts';
@@ -22,10 +22,10 @@ export function copyBox(folder: string) {
   /** Files that changed in both copy and folder, and that the owner wants from the copy. */
   const ticked = new Set<string>();
   const facts = el('div', 'wd-copy-facts');
-  const bring: HTMLElement = button(
+  const bring = busyButton(
     'primary hidden',
     () => t('work_copy_bring'),
-    () => whileBusy(bring, () => bringBack(ticked)),
+    () => bringBack(ticked),
   );
   const close = secondClickButton(
     '',

@@ -1,6 +1,6 @@
 // The dialog with the owner's invitation link, ways to share it, and the credits earned by it.
 import type { InviteCard } from '../../../../shared/records/basics.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { makeDialog, showDialog } from '../../../controls/dialogs.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -32,11 +32,7 @@ export function openInvite() {
   const figures = el('p', 'invite-figures');
   const status = el('span');
   status.role = 'status';
-  const retry = button(
-    'tiny-btn',
-    () => t('request_retry'),
-    () => whileBusy(retry, read),
-  );
+  const retry = busyButton('tiny-btn', () => t('request_retry'), read);
   retry.hidden = true;
 
   dialog.prepend(close);

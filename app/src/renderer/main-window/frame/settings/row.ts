@@ -1,5 +1,5 @@
 // Builds a row of the settings from a description.
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { onOff } from '../../../controls/on-off.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
@@ -155,13 +155,11 @@ export function showReadState<Value>(row: HTMLElement, reads: Reading<Value>) {
 function unreadNote(failure: unknown) {
   const sentence = el('span', '', () => t('set_not_read'));
   localize(sentence, () => friendlyError(failure), 'tip');
-  const retry = button(
-    'tiny-btn',
-    () => t('request_retry'),
-    () => whileBusy(retry, readFailed),
-  );
   const note = el('p', 'set-unread');
-  note.append(sentence, retry);
+  note.append(
+    sentence,
+    busyButton('tiny-btn', () => t('request_retry'), readFailed),
+  );
   return note;
 }
 

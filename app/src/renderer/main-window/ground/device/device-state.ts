@@ -1,10 +1,10 @@
 // This build of the app, and this computer as a device of the account. If the platform has revoked the device, only the
 // owner can authorize it again.
 import type { BuildView } from '../../../../shared/records/basics.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { readAppInfo } from '../../../shared/app-info.ts';
-import { button, el } from '../../../shared/element.ts';
+import { el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -75,11 +75,7 @@ export function deviceLine(): HTMLElement {
 
 /** The button that authorizes this computer again. A success shows on the button, a failure in `status`. */
 export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
-  const made = button(
-    'primary',
-    () => t('device_reauthorize'),
-    () => whileBusy(made, attempt),
-  );
+  const made = busyButton('primary', () => t('device_reauthorize'), attempt);
   async function attempt() {
     status.replaceChildren();
     try {

@@ -1,6 +1,7 @@
 // The diagnostics, which the owner can pass on to support. All values are read again each time the panel is opened.
 import './diagnostics.css';
 import type { DiagnosticsRecord } from '../../../../shared/records/problem.ts';
+import { failureLine } from '../../../controls/fields.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -41,8 +42,7 @@ function rowList(record: DiagnosticsRecord) {
 }
 
 function revokedSection() {
-  const status = el('p', 'failure');
-  status.role = 'alert';
+  const status = failureLine();
   const section = sectionWith('device_revoked_title', 'device_revoked_body', reauthorizeButton(status));
   section.classList.add('diag-revoked');
   section.append(status);
@@ -51,8 +51,7 @@ function revokedSection() {
 
 function recordSection(text: string) {
   const block = Object.assign(el('pre', 'diag-record', text), { dir: 'ltr', tabIndex: 0 });
-  const status = el('p', 'failure');
-  status.role = 'alert';
+  const status = failureLine();
   const copy = button(
     'diag-copy',
     () => t('copy'),

@@ -1,8 +1,8 @@
 // Problems recorded on this computer. The records leave the computer only if the owner sends them.
 import { cut } from '../../../../shared/cut.ts';
 import type { CrashEntry } from '../../../../shared/records/problem.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
-import { button, el } from '../../../shared/element.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
+import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -21,31 +21,28 @@ export function problemsSection(entries: CrashEntry[], onCleared: () => unknown)
   status.role = 'status';
   const say = (words: () => string, failed: boolean) =>
     localize(status, words).classList.toggle('failure', failed);
-  const action = (look: string, label: WordKey, work: () => Promise<void>) => {
-    const made = button(
-      look,
-      () => t(label),
-      () => whileBusy(made, work),
-    );
-    return made;
-  };
-  const send = action('primary', 'problems_send', async () => {
+  async function send() {
     status.replaceChildren();
     const outcome = await sendReport();
     say(() => t(outcome), outcome !== 'problems_sent');
-  });
-  const clear = action('ghost', 'clear', async () => {
+  }
+  async function clear() {
     try {
       await qv2.crashClear();
       if (status.isConnected) onCleared();
     } catch (failure) {
       say(() => friendlyError(failure), true);
     }
-  });
+  }
 
   const rows = el('ul', 'problems');
   rows.append(...entries.slice(0, mostRows).map(problemRow));
-  const section = sectionWith('problems_title', 'problems_hint', clear, send);
+  const section = sectionWith(
+    'problems_title',
+    'problems_hint',
+    busyButton('ghost', () => t('clear'), clear),
+    busyButton('primary', () => t('problems_send'), send),
+  );
   section.append(status, rows);
   return section;
 }

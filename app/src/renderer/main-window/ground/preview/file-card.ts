@@ -1,8 +1,8 @@
 // The card for a file that the app can't draw.
 import { fileEnding } from '../../../../shared/document-blocks.ts';
 import { opensWithItsProgram } from '../../../../shared/openable-files.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
-import { button, el } from '../../../shared/element.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
+import { el } from '../../../shared/element.ts';
 import { fileNameOf } from '../../../shared/file-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { qv2OfOpenBusiness } from '../businesses/index.ts';
@@ -22,12 +22,13 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
 
   // a page chooses what it downloads, so a file is opened only if its saved name has a harmless ending
   const opens = opensWithItsProgram(inAddress.includes('.') ? inAddress : name);
-  const open: HTMLElement = button(
-    'primary',
-    () => t(opens ? 'open' : 'show_in_folder'),
-    () => whileBusy(open, () => openFile(url, name)),
+  card.append(
+    busyButton(
+      'primary',
+      () => t(opens ? 'open' : 'show_in_folder'),
+      () => openFile(url, name),
+    ),
   );
-  card.append(open);
   return card;
 }
 

@@ -1,7 +1,7 @@
 // The note shown while the permissions file is damaged: why agents are refused, with "try again" and "start over".
 import { MARK, messageOf } from '../../../../shared/error-mark.ts';
 import { POLICY_BROKEN } from '../../../../shared/records/permission.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -14,11 +14,7 @@ export const saysBroken = (failure: unknown) => MARK.exec(messageOf(failure))?.[
 export function brokenNote(reopen: () => unknown): HTMLElement {
   const why = el('p', 'broken-why', () => t('perm_broken'));
   why.role = 'alert';
-  const startOver = button(
-    'primary',
-    () => t('perm_start_over'),
-    () => whileBusy(startOver, beginAnew),
-  );
+  const startOver = busyButton('primary', () => t('perm_start_over'), beginAnew);
   const ways = el('div', 'broken-ways');
   ways.append(
     button('ghost', () => t('request_retry'), reopen),
