@@ -1,6 +1,7 @@
 // The panel with the remaining credits, and how many each agent has used. Amounts of money aren't shown.
 import './credits-and-budgets.css';
 import type { SpendLog } from '../../../../shared/records/panel.ts';
+import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { meter } from '../../../controls/meter.ts';
 import { panelCard } from '../../../controls/panel-card.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
@@ -60,20 +61,19 @@ export function openCredits(accountPlanName: (plan: string) => string) {
 }
 
 function filterRow(onChosen: () => unknown) {
-  const periods = PERIODS.map((period) => ({
-    period,
-    chip: button(
+  const periods = choiceButtons({ class: 'segmented', name: () => t('period') }, PERIODS, (period) =>
+    button(
       '',
       () => t(`period_${period}`),
       () => choose({ period }),
     ),
-  }));
+  );
   const hide = h('input', {
     type: 'checkbox',
     onchange: () => choose({ hideHeartbeat: hide.checked }),
   }) as HTMLInputElement;
   function mark() {
-    for (const { period, chip } of periods) chip.ariaPressed = String(period === creditsState.period);
+    periods.mark(creditsState.period);
     hide.checked = creditsState.hideHeartbeat;
   }
   function choose(choice: Partial<typeof creditsState>): unknown {
@@ -84,11 +84,7 @@ function filterRow(onChosen: () => unknown) {
   mark();
   return h(
     '.credit-filters',
-    h(
-      '.segmented',
-      { role: 'group', ariaLabel: () => t('period') },
-      periods.map(({ chip }) => chip),
-    ),
+    periods.node,
     h('label', hide, () => t('hide_maintenance')),
     button(
       '',

@@ -4,10 +4,7 @@ import { button, el } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { t, type CaptureWord } from '../../../words/capture-words.ts';
-import { openScanPreview } from './scan-preview.ts';
-
-const hasPicture = ({ image }: CapturedScreen) => image.startsWith('data:image/jpeg;base64,');
-const nameOf = ({ title, url }: CapturedScreen) => title || url;
+import { hasPicture, nameOf, openScanPreview } from './scan-preview.ts';
 
 const kindWords = { page: 'sw_page', menu: 'sw_menu', modal: 'sw_modal', variant: 'sw_variant' } as const;
 const phases = [

@@ -5,8 +5,11 @@ import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { t } from '../../../words/capture-words.ts';
 
+export const hasPicture = ({ image }: CapturedScreen) => image.startsWith('data:image/jpeg;base64,');
+export const nameOf = ({ title, url }: CapturedScreen) => title || url;
+
 export function openScanPreview(all: CapturedScreen[], selectedId: string) {
-  const screens = all.filter(({ image }) => image.startsWith('data:image/jpeg;base64,'));
+  const screens = all.filter(hasPicture);
   if (!screens.length || document.querySelector('dialog[open]')) return;
   let at = Math.max(
     0,
@@ -29,9 +32,9 @@ export function openScanPreview(all: CapturedScreen[], selectedId: string) {
 
   function go(by: number) {
     at = Math.min(screens.length - 1, Math.max(0, at + by));
-    const { title, url, image } = screens[at]!;
-    heading.textContent = picture.alt = title || url;
-    picture.src = image;
+    const screen = screens[at]!;
+    heading.textContent = picture.alt = nameOf(screen);
+    picture.src = screen.image;
     position.textContent = `${at + 1} / ${screens.length}`;
     previous.disabled = at === 0;
     next.disabled = at === screens.length - 1;
