@@ -24,6 +24,8 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
+export const withId = <Kind extends HTMLElement>(id: string, element: Kind) => Object.assign(element, { id });
+
 /** A button that doesn't submit forms. */
 export function button(
   className: string,

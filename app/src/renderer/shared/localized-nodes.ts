@@ -34,6 +34,11 @@ export function nameControl<Node extends HTMLElement>(node: Node, name: () => st
   return localize(localize(node, name, 'tip'), name, 'ariaLabel');
 }
 
+/** Sets the placeholder and the accessible name of a text field without a label. */
+export function nameField<Node extends HTMLElement>(field: Node, name: () => string): Node {
+  return localize(localize(field, name, 'placeholder'), name, 'ariaLabel');
+}
+
 /** Whether `localize` keeps this property up to date. A text that other code has replaced doesn't count. */
 export function isLocalized(node: HTMLElement, property: LocalizedProperty): boolean {
   const binding = localizedNodes.get(node)?.get(property);

@@ -2,7 +2,7 @@
 import { showDialog } from '../../../controls/dialogs.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
-import { localize } from '../../../words/bound-texts.ts';
+import { nameField } from '../../../shared/localized-nodes.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
 import { typedCode } from '../../../shared/typed-code.ts';
@@ -55,11 +55,7 @@ export async function openVerifyModal(): Promise<boolean> {
 function numberField(id: string, name: WordKey, traits: Partial<HTMLInputElement>) {
   const field: HTMLInputElement = Object.assign(el('input'), { id, dir: 'ltr', autocomplete: 'off' }, traits);
   field.dataset.passing = '';
-  return localize(
-    localize(field, () => t(name), 'placeholder'),
-    () => t(name),
-    'ariaLabel',
-  );
+  return nameField(field, () => t(name));
 }
 
 function step(field: HTMLInputElement, control: HTMLElement) {

@@ -4,7 +4,7 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { $, el } from '../../../shared/element.ts';
 import { isComposing, onEnter } from '../../../shared/keys.ts';
-import { localize } from '../../../words/bound-texts.ts';
+import { localize, nameField } from '../../../shared/localized-nodes.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { agentName } from '../../ground/place/index.ts';
@@ -140,8 +140,7 @@ function answerForm({ choices, allow_freeform }: Question, view: QuestionView, {
   const box = allow_freeform || !choices.length ? el('textarea') : undefined;
   const sendButton = cardButton('primary', () => t('send'), sendTyped);
   if (box) {
-    const hint = () => t(choices.length ? 'input_other' : 'input_answer_placeholder');
-    localize(localize(box, hint, 'placeholder'), hint, 'ariaLabel');
+    nameField(box, () => t(choices.length ? 'input_other' : 'input_answer_placeholder'));
     box.rows = 2;
     box.dir = 'auto';
     box.value = view.draft;

@@ -3,16 +3,14 @@ import { PAGE_KEYS, type BrowserInputAction } from '../../../../shared/records/a
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { el } from '../../../shared/element.ts';
+import { el, withId } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { localize } from '../../../words/bound-texts.ts';
+import { localize, nameField } from '../../../shared/localized-nodes.ts';
 import { t } from '../../../words/lookup.ts';
 import { frameToPage } from './picture-to-page.ts';
 import type { BrowserControl } from './browser-control.ts';
 
 export type LiveElements = ReturnType<typeof makeLiveElements>;
-
-const withId = <Made extends HTMLElement>(id: string, made: Made) => Object.assign(made, { id });
 
 export function makeLiveElements(
   control: BrowserControl,
@@ -76,6 +74,5 @@ function makeTypingBox(send: (action: BrowserInputAction) => void) {
     }
     send({ type: 'key', key });
   };
-  localize(box, () => t('live_type_here'), 'ariaLabel');
-  return localize(box, () => t('live_type_here'), 'placeholder');
+  return nameField(box, () => t('live_type_here'));
 }

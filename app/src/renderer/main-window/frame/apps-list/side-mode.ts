@@ -1,6 +1,6 @@
 // Switches the sidebar between agents and apps. The styles follow the class `side-mode-apps` on the body.
 import { $ } from '../../../shared/element.ts';
-import { localize } from '../../../words/bound-texts.ts';
+import { nameField } from '../../../shared/localized-nodes.ts';
 import { t } from '../../../words/lookup.ts';
 import { closeWorkspace, destinations, onPanel, sideFold } from '../../ground/layout/index.ts';
 import { paintApps } from './apps-list.ts';
@@ -45,8 +45,7 @@ function setMode(mode: keyof typeof tabs) {
     $(id).tabIndex = id === tabs[mode] ? 0 : -1;
   }
   if (hadFocus) $(tabs[mode]).focus();
-  const searchWords = () => t(mode === 'apps' ? 'myApps.search' : 'agent_search');
-  localize(localize($('agent-search'), searchWords, 'placeholder'), searchWords, 'ariaLabel');
+  nameField($('agent-search'), () => t(mode === 'apps' ? 'myApps.search' : 'agent_search'));
   paintApps();
 }
 

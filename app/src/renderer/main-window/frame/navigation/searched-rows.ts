@@ -1,7 +1,7 @@
 // A search field joined with the rows that it finds, for the "···" menu and the command palette.
 import { el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { localize } from '../../../words/bound-texts.ts';
+import { nameField } from '../../../shared/localized-nodes.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
 export function searchField(placeholder: WordKey): HTMLInputElement {
@@ -9,8 +9,7 @@ export function searchField(placeholder: WordKey): HTMLInputElement {
   Object.assign(field, { type: 'search', autocomplete: 'off', spellcheck: false, autofocus: true });
   // an empty field keeps the window's direction, which its placeholder needs
   field.addEventListener('input', () => (field.dir = field.value ? 'auto' : ''));
-  const words = () => t(placeholder);
-  return localize(localize(field, words, 'placeholder'), words, 'ariaLabel');
+  return nameField(field, () => t(placeholder));
 }
 
 /** Joins a search field and its list: arrow keys lead into the list, Enter clicks its first row, typing leads back. */

@@ -8,7 +8,7 @@ import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
-import { localize } from '../../../words/bound-texts.ts';
+import { nameField } from '../../../shared/localized-nodes.ts';
 import { t } from '../../../words/lookup.ts';
 import { isSettingsOpen, leaveTo } from './leave.ts';
 import { markAllOutdated, readAll } from './read-state.ts';
@@ -184,8 +184,7 @@ function buildSearch() {
     autocomplete: 'off',
     spellcheck: false,
   });
-  localize(box, () => t('set_search'), 'placeholder');
-  localize(box, () => t('set_search'), 'ariaLabel');
+  nameField(box, () => t('set_search'));
   box.oninput = () => {
     paint();
     backToTop();

@@ -1,14 +1,12 @@
 // The elements of the split pane: title bar, messages, activity line and text field.
 import { iconButton } from '../../../controls/icon-button.ts';
-import { $, el, type Words } from '../../../shared/element.ts';
+import { $, el, withId, type Words } from '../../../shared/element.ts';
 import { onEnter } from '../../../shared/keys.ts';
-import { localize } from '../../../shared/localized-nodes.ts';
+import { localize, nameField } from '../../../shared/localized-nodes.ts';
 import { textDirection } from '../../../shared/text-direction.ts';
 import { t } from '../../../words/lookup.ts';
 
 export type SplitPane = ReturnType<typeof buildSplitPane>;
-
-const withId = <Kind extends HTMLElement>(id: string, element: Kind) => Object.assign(element, { id });
 
 export function buildSplitPane(on: Record<'swap' | 'close' | 'send' | 'typed', () => unknown>) {
   const who = withId('split-who', el('h1', 'name'));
@@ -28,8 +26,7 @@ export function buildSplitPane(on: Record<'swap' | 'close' | 'send' | 'typed', (
   activity.append(el('span', 'spinner'), doing);
 
   const input = withId('split-input', el('textarea'));
-  const placeholder = () => t('composer_placeholder');
-  localize(localize(input, placeholder, 'placeholder'), placeholder, 'ariaLabel').rows = 1;
+  nameField(input, () => t('composer_placeholder')).rows = 1;
   const send = iconButton('send', () => t('send'), on.send, 16);
   send.className = 'primary';
   const composer = withId('split-composer', el('footer'));

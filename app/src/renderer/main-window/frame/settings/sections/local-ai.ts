@@ -7,7 +7,7 @@ import { button, el } from '../../../../shared/element.ts';
 import { isComposing } from '../../../../shared/keys.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { replaceRows } from '../../../../shared/replace-rows.ts';
-import { localize } from '../../../../words/bound-texts.ts';
+import { nameField } from '../../../../shared/localized-nodes.ts';
 import { isolate, inOwnDirection } from '../../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../../words/lookup.ts';
 import { isSettingsOpen } from '../leave.ts';
@@ -117,8 +117,7 @@ function addingRow(readAgain: () => Promise<void>) {
       dir: 'auto',
     });
     input.onkeydown = (event) => void (event.key === 'Enter' && !isComposing(event) && add.click());
-    localize(input, () => t(label), 'placeholder');
-    return localize(input, () => t(label), 'ariaLabel');
+    return nameField(input, () => t(label));
   }
 
   async function addProgram() {
