@@ -2,6 +2,7 @@
 import { button, el, textOf, type Words } from '../shared/element.ts';
 import { localize } from '../shared/localized-nodes.ts';
 import { t } from '../words/lookup.ts';
+import { iconButton } from './icon-button.ts';
 
 interface Message {
   title: Words;
@@ -100,6 +101,13 @@ export function focusControl(dialog: HTMLDialogElement) {
   if (!document.activeElement?.matches('.ns-dialog-body, .earlier-changes *')) return;
   const controls = ':is(input, select, textarea, button):enabled:not(.earlier-changes *), a[href]';
   dialog.querySelector<HTMLElement>(controls)?.focus();
+}
+
+/** The close button in a dialog's corner. */
+export function closeCross(close: () => unknown): HTMLButtonElement {
+  const cross = iconButton('close', () => t('close'), close);
+  cross.classList.add('modal-close');
+  return cross;
 }
 
 /** Builds a dialog labelled by its heading; show it with `showDialog`. */

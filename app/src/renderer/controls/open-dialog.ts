@@ -4,9 +4,8 @@ import { fill, h, type Child } from '../shared/h.ts';
 import { sentFrom } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
 import { backButton } from './back-button.ts';
-import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
+import { closeCross, confirmDialog, makeDialog, showDialog } from './dialogs.ts';
 import { whileLocked } from './locked-form.ts';
-import { iconButton } from './icon-button.ts';
 import { earlierChangesNote } from './earlier-changes-note.ts';
 import { copiesKeptIn, hasBegunIn, keepFields, type Kept, type KeptFields } from './kept-fields.ts';
 import { failureIn } from './failure-lines.ts';
@@ -69,8 +68,6 @@ export function openDialog({
     node.close();
   }
   const leave = guardLeave(node, mayClose);
-  const cross = iconButton('close', () => t('close'), leave);
-  cross.classList.add('modal-close');
 
   const parts = [h('.ns-dialog-body', body), actions ? h('.modal-actions', actions) : null];
   function onsubmit(event: Event) {
@@ -92,7 +89,7 @@ export function openDialog({
   }
   if (keeps) keep(keeps);
   if (back) node.prepend(backButton(back, leave));
-  else node.append(cross);
+  else node.append(closeCross(leave));
   return {
     node,
     heading,

@@ -1,16 +1,10 @@
-import { makeDialog } from '../../../controls/dialogs.ts';
-import { iconButton } from '../../../controls/icon-button.ts';
+import { closeCross, makeDialog } from '../../../controls/dialogs.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
 /** A dialog that only shows a list: its close button, Escape and a click outside all close it. */
 export function listDialog(title: WordKey, className: string) {
   const dialog = makeDialog({ title: () => t(title) }, `list-dialog ${className}`);
-  const closeButton = iconButton(
-    'close',
-    () => t('close'),
-    () => dialog.close(),
-  );
-  closeButton.classList.add('modal-close');
+  const closeButton = closeCross(() => dialog.close());
   dialog.setAttribute('closedby', 'any');
   dialog.prepend(closeButton);
   return { dialog, closeButton };

@@ -1,8 +1,7 @@
 // The dialog with the owner's invitation link, ways to share it, and the credits earned by it.
 import type { InviteCard } from '../../../../shared/records/basics.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
-import { makeDialog, showDialog } from '../../../controls/dialogs.ts';
-import { iconButton } from '../../../controls/icon-button.ts';
+import { closeCross, makeDialog, showDialog } from '../../../controls/dialogs.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -19,12 +18,6 @@ let referral: InviteCard | undefined;
 export function openInvite() {
   if (document.querySelector('.invite-dialog')) return;
   const dialog = makeDialog({ title: () => t('share_title'), body: () => t('share_sub') }, 'invite-dialog');
-  const close = iconButton(
-    'close',
-    () => t('close'),
-    () => dialog.close(),
-  );
-  close.classList.add('modal-close');
   const link = Object.assign(el('input'), { readOnly: true, autofocus: true, dir: 'ltr' });
   localize(link, () => t('share_link'), 'ariaLabel');
   const copy = button('primary', () => t('share_copy'), copyLink);
@@ -35,7 +28,7 @@ export function openInvite() {
   const retry = busyButton('tiny-btn', () => t('request_retry'), read);
   retry.hidden = true;
 
-  dialog.prepend(close);
+  dialog.prepend(closeCross(() => dialog.close()));
   dialog.append(
     line('invite-link', link, copy),
     line('invite-shares', ...shares),
