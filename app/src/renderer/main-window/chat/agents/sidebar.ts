@@ -3,10 +3,9 @@ import type { ManagerRef } from '../../../../shared/records/basics.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { isHeld, redrawWhenFree } from '../../../controls/redraw-when-free.ts';
-import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { leadsInto, walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
-import { isComposing } from '../../../shared/keys.ts';
 import { markOpenRow, noteFocus, replaceRows } from '../../../shared/replace-rows.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -40,7 +39,7 @@ export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');
   localize(search, () => t('agent_search'), 'ariaLabel'); // the field's `label` has no text
   search.oninput = showSearch;
-  search.onkeydown = leaveSearch;
+  search.onkeydown = leadsInto($('agent-list'), '[data-agent]');
   $('running-chip').onclick = () => {
     state.roster.onlyRunning = !state.roster.onlyRunning;
     renderSidebar();
@@ -111,17 +110,6 @@ export function showRosterFailure(failure: unknown, retry: () => unknown) {
     renderChatLoading();
     retry();
   });
-}
-
-/** Leaves the search field by a key: Arrow down focuses the first agent found, Enter opens this agent. */
-function leaveSearch(event: KeyboardEvent) {
-  const opens = event.key === 'Enter' && searchText() !== '';
-  if (isComposing(event) || !(opens || event.key === 'ArrowDown')) return;
-  if (!$('agent-list').checkVisibility()) return; // the search field is filtering apps, not agents
-  event.preventDefault();
-  const first = $('agent-list').querySelector<HTMLElement>('[data-agent]');
-  first?.focus();
-  if (opens) first?.click();
 }
 
 const searchText = () => searchable($<HTMLInputElement>('agent-search').value).trim();

@@ -5,9 +5,8 @@ import type { AppRecord } from '../../../../shared/records/panel.ts';
 import { failedNote } from '../../../controls/load-notes.ts';
 import { namedMark } from '../../../controls/row-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { leadsInto, walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, button, el } from '../../../shared/element.ts';
-import { isComposing } from '../../../shared/keys.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -30,7 +29,7 @@ export function startAppsList() {
   $('btn-new-app').onclick = createApp;
   walkByArrows($('side-apps'), ROWS);
   search().addEventListener('input', paintApps);
-  search().addEventListener('keydown', leaveSearch);
+  search().addEventListener('keydown', leadsInto($('side-apps'), ROWS));
   window.addEventListener('desktop-language-change', paintApps);
   onPlace('business', () => {
     $('side-apps').replaceChildren();
@@ -98,14 +97,4 @@ function noApps() {
   const note = el('div', 'no-apps empty');
   note.append(el('strong', '', t('myApps.noApps')), button('', t('myApps.createFirst'), createApp));
   return note;
-}
-
-/** The down arrow moves from the search field to the first app found; Enter opens that app. */
-function leaveSearch(event: KeyboardEvent) {
-  const opens = event.key === 'Enter' && search().value.trim() !== '';
-  if (!isAppsMode() || isComposing(event) || !(opens || event.key === 'ArrowDown')) return;
-  event.preventDefault();
-  const first = $('side-apps').querySelector<HTMLElement>(ROWS);
-  first?.focus();
-  if (opens) first?.click();
 }
