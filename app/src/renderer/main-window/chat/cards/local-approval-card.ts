@@ -15,6 +15,7 @@ import { $, el } from '../../../shared/element.ts';
 import { ownerWaits } from '../../../shared/owner-waits.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
+import { joined } from '../../../words/figures.ts';
 import { tf } from '../../../words/lookup.ts';
 import { programName } from '../../../words/program-names.ts';
 import { noteCardInSight } from '../../ground/notices/index.ts';
@@ -99,6 +100,5 @@ function draw(asked: ApprovalCard) {
 function labelOf(option: RememberOption) {
   if (option.type === 'folder' || option.rule.kind !== 'agent_run') return rememberLabel(option);
   const [program = '', access] = option.rule.pattern.split(':');
-  const kind = () => [programName(program), access].filter(Boolean).join(' · ');
-  return { words: () => tf('perm_remember_kind', { kind: kind() }) };
+  return { words: () => tf('perm_remember_kind', { kind: joined(programName(program), access) }) };
 }

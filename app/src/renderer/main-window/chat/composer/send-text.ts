@@ -5,6 +5,7 @@ import { messageOf } from '../../../../shared/error-mark.ts';
 import type { ChatStarted, ChatStartInput, SentMessage } from '../../../../shared/records/chat.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
+import { joined } from '../../../words/figures.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { businesses, qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { hideNotice, showNotice } from '../../ground/layout/index.ts';
@@ -267,7 +268,7 @@ export function tellElsewhere(
   const name = agentName(agentId);
   const key = unsentKey({ agentId, conversationId: conversation });
   showNotice(key, {
-    title: () => [name, t('send_error')].filter(Boolean).join(' · '),
+    title: () => joined(name, t('send_error')),
     body: () => friendlyError(failure),
     ...{ tone: 'bad', everywhere: true, closable: true },
     // an agent whose name this window doesn't know belongs to another business, so it can't be opened

@@ -5,6 +5,7 @@ import { menuButton, offerMenu, type MenuEntry, type MenuItem } from '../../../c
 import { askName } from '../../../controls/name-field.ts';
 import { namedMark, ownDirection, pressableRow } from '../../../controls/row-parts.ts';
 import { el } from '../../../shared/element.ts';
+import { joined } from '../../../words/figures.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { runChannelText } from '../../../words/run-words.ts';
@@ -80,12 +81,12 @@ function conversationState({ live_state }: ConversationSummary) {
 
 function secondLine({ live_state, updated_at, created_at, channel }: ConversationSummary) {
   const word = live_state !== 'done' && CONV_STATES.get(live_state);
-  const facts = [
+  const facts = joined(
     word && t(word),
     relTime(updated_at || created_at),
     channel !== 'agent_chat' && runChannelText(channel),
-  ];
-  return el('span', 'conv-when', facts.filter(Boolean).join(' · '));
+  );
+  return el('span', 'conv-when', facts);
 }
 
 function conversationMenu(id: string, rename: () => unknown, actions: RowActions): MenuItem[] {

@@ -7,6 +7,7 @@ import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
+import { joined } from '../../../words/figures.ts';
 import { isWordKey, t, tf, type WordKey } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { openInBrowser } from '../../ground/layout/index.ts';
@@ -53,9 +54,11 @@ export function artifactCard(artifact: Artifact): HTMLElement {
 
 function metaWords({ kind, ts, origin }: Artifact) {
   const kindKey = `artifact_kind_${kind}`;
-  return [isWordKey(kindKey) && t(kindKey), relTime(ts), origin === 'external' && t('external_link_note')]
-    .filter(Boolean)
-    .join(' · ');
+  return joined(
+    isWordKey(kindKey) && t(kindKey),
+    relTime(ts),
+    origin === 'external' && t('external_link_note'),
+  );
 }
 
 function preview(artifact: Artifact) {

@@ -4,6 +4,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
+import { joined } from '../../../words/figures.ts';
 import { t } from '../../../words/lookup.ts';
 import { hideNotice, showNotice } from '../../ground/layout/index.ts';
 import { agentName, isOpen, onPlace, place, stillHere } from '../../ground/place/index.ts';
@@ -76,7 +77,7 @@ export async function stopRun() {
 function tellElsewhere(agentId: string, conversationId: string, failure: unknown) {
   const name = agentName(agentId);
   showNotice(unstoppedKey(agentId, conversationId), {
-    title: () => [name, t('stop_failed')].filter(Boolean).join(' · '),
+    title: () => joined(name, t('stop_failed')),
     body: () => friendlyError(failure),
     ...{ tone: 'bad', everywhere: true, closable: true },
     // an agent whose name this window doesn't know belongs to another business, so it can't be opened

@@ -3,6 +3,7 @@
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
 import { SYSTEM_CODE, friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate, inOwnDirection } from '../../../words/isolate.ts';
+import { joined } from '../../../words/figures.ts';
 import { isWordKey, t, tf, type WordKey } from '../../../words/lookup.ts';
 import { countsText, failedText } from './restore-words.ts';
 
@@ -81,8 +82,7 @@ export function statusLine(entry: Partial<ListedActivity> & Pick<ListedActivity,
   const middle = counts
     ? [countsText(counts), failedText(error.split('; '), counts.failed_count)]
     : [...decision(entry), errorText(error, entry.answer)];
-  const parts = [isWordKey(key) ? t(key) : entry.status, ...middle, entry.undone_at && t('activity_undone')];
-  return parts.filter(Boolean).join(' · ');
+  return joined(isWordKey(key) ? t(key) : entry.status, ...middle, entry.undone_at && t('activity_undone'));
 }
 
 function decision({ status, answer = '', decided_by = '' }: Partial<ListedActivity>): string[] {

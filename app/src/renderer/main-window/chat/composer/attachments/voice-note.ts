@@ -8,6 +8,7 @@ import { holdWork, releaseWork, type UnsavedWork } from '../../../../shared/unsa
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { nameControl } from '../../../../words/bound-texts.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
+import { joined } from '../../../../words/figures.ts';
 import { t } from '../../../../words/lookup.ts';
 import { hideNotice, showNotice } from '../../../ground/layout/index.ts';
 import { agentName, onPlace, place, stillHere } from '../../../ground/place/index.ts';
@@ -106,7 +107,7 @@ function writer(here: () => boolean) {
     } catch (failure) {
       const name = agentName(agentId); // names the agent, as the notice stays visible when another agent is opened
       showNotice(notice, {
-        title: () => [name, t('voice_failed')].filter(Boolean).join(' · '),
+        title: () => joined(name, t('voice_failed')),
         body: () => friendlyError(failure),
         ...{ tone: 'bad', everywhere: true, closable: true },
         closed: () => releaseWork(work),
