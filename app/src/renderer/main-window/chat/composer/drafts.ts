@@ -9,7 +9,7 @@ import { boxDraft, forgetEdits, onBoxEdited, showInBox } from './box.ts';
 import { makeDraftKeeper } from './draft-keeper.ts';
 import { attachmentsOf, filesOf, type Draft } from './outgoing-text.ts';
 
-const account = () => state.user?.id ?? '';
+export const account = () => state.user?.id ?? '';
 
 export const drafts = makeDraftKeeper({
   async read({ agentId, conversationId }) {

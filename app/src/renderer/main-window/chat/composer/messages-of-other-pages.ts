@@ -4,15 +4,12 @@ import type { LeavingMessage } from '../../../../shared/records/chat.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isBegun, isOpen, onRenamed, rename } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
-import { state } from '../../ground/window-state.ts';
 import { renderStart } from '../transcript/index.ts';
-import { drafts } from './drafts.ts';
+import { account, drafts } from './drafts.ts';
 import { isFromHere, endSending, trackSending } from './messages-being-sent.ts';
 import { resumeQueues } from './queue/message-queue.ts';
 import { attachmentsOf } from './outgoing-text.ts';
 import { endUnsent, hasArrived } from './send-text.ts';
-
-const account = () => state.user?.id ?? '';
 
 /** True once the messages from before a restart were looked for. This isn't repeated when the owner signs in again. */
 let isTakenUp = false;
