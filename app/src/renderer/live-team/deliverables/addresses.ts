@@ -1,25 +1,15 @@
 // Tells where a file is: behind the owner's sign-in, in the platform's public uploads, or on another site, from which
 // this page never reads files.
+import { mediaKind as kindOfPath } from '../../shared/chat-markdown/media-address.ts';
 import { PLATFORM_HOSTS } from '../page/settings.ts';
 import { str } from '../page/text.ts';
-
-const IMAGES = ['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif'];
-const VIDEOS = ['mp4', 'webm', 'mov', 'm4v'];
-const SOUNDS = ['mp3', 'wav', 'm4a', 'ogg', 'aac'];
 
 /** The file extension in lower case; empty if there is none. */
 export const extOf = (address: string) =>
   /\.([a-z\d]{1,6})$/i.exec(address.split(/[?#]/)[0]!)?.[1]!.toLowerCase() ?? '';
 
-export type MediaKind = 'image' | 'video' | 'audio';
-
 /** The kind of a media file, judged by its extension. */
-export function mediaKind(address: string): MediaKind | undefined {
-  const ending = extOf(address);
-  if (IMAGES.includes(ending)) return 'image';
-  if (VIDEOS.includes(ending)) return 'video';
-  return SOUNDS.includes(ending) ? 'audio' : undefined;
-}
+export const mediaKind = (address: string) => kindOfPath(address.split(/[?#]/)[0]!) || undefined;
 
 /** Path and query of `href` if it is on the platform and its path matches `form`; else empty. */
 function onPlatform(href: unknown, form: RegExp): string {

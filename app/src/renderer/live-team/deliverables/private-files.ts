@@ -1,12 +1,13 @@
 // Opens private files: shows pictures, videos and sounds, and saves anything else.
 import { newest } from '../../../shared/late-answers.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
+import type { MediaKind } from '../../shared/chat-markdown/media-address.ts';
 import { ownerWaits } from '../../shared/owner-waits.ts';
 import { desktop } from '../page/environment.ts';
 import { api, failureWords } from '../page/platform-access.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
-import { fileNameFrom, isPage, type MediaKind } from './addresses.ts';
+import { fileNameFrom, isPage } from './addresses.ts';
 import { headOf, TIME_LIMIT, type FileHead } from './own-files.ts';
 import { saveFile } from './save-file.ts';
 import { viewOpen } from './viewer.ts';

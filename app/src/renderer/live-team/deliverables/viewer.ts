@@ -1,12 +1,13 @@
 // Shows one picture, video or sound over the whole page.
 import './viewer.css';
 import { decoded } from '../../../shared/web-address.ts';
+import type { MediaKind } from '../../shared/chat-markdown/media-address.ts';
 import { fill, h } from '../../shared/h.ts';
 import { makeSheet } from '../chrome/sheet.ts';
 import { desktop } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { t } from '../words/words.ts';
-import { lastSegment, type MediaKind } from './addresses.ts';
+import { lastSegment } from './addresses.ts';
 import { saveFile } from './save-file.ts';
 
 interface Viewed {
