@@ -1,19 +1,11 @@
 // An agent's request for access to an outside account. The owner shares an account, connects one first, or declines.
 import type { ActionRequestView } from '../../../../shared/records/connection.ts';
-import { el } from '../../../shared/element.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
+import { button, el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
-import {
-  actionRow,
-  busyCardButton,
-  cardButton,
-  cardFrame,
-  keepFocusInCard,
-  nameCard,
-  statusLine,
-  type Note,
-} from './card-frame.ts';
+import { actionRow, cardFrame, keepFocusInCard, nameCard, statusLine, type Note } from './card-frame.ts';
 import { shortAtFirst } from '../../../controls/short-at-first.ts';
 
 export interface RequestView {
@@ -66,8 +58,8 @@ export function accessRequestCard(view: RequestView, actions: CardActions) {
 
   const whileWaiting = () =>
     actionRow(
-      busyCardButton('primary', () => t('request_check_now'), actions.check),
-      busyCardButton('card-refusal', () => t('cancel'), actions.cancel),
+      busyButton('primary', () => t('request_check_now'), actions.check),
+      busyButton('card-refusal', () => t('cancel'), actions.cancel),
     );
 
   function choices(): HTMLElement[] {
@@ -84,12 +76,12 @@ export function accessRequestCard(view: RequestView, actions: CardActions) {
     }
     list?.addEventListener('change', () => status.say(view.note));
 
-    if (sharing) row.append(cardButton('primary', () => t('share'), share));
+    if (sharing) row.append(button('primary', () => t('share'), share));
     if (!sharing || reconnect_required) {
       const label = about(reconnect_required ? 'request_reconnect' : 'request_connect');
-      row.append(busyCardButton(sharing ? 'ghost' : 'primary', label, actions.connect));
+      row.append(busyButton(sharing ? 'ghost' : 'primary', label, actions.connect));
     }
-    row.append(cardButton('card-refusal', () => t('request_dismiss'), actions.dismiss));
+    row.append(button('card-refusal', () => t('request_dismiss'), actions.dismiss));
     // always show which account will be shared, even if there is only one
     const account = list ?? (sharing && offered[0] && el('bdi', 'request-account', offered[0].label));
     return account ? [account, row] : [row];

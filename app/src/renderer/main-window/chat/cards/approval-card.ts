@@ -3,7 +3,7 @@ import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { newest } from '../../../../shared/late-answers.ts';
 import type { PendingApproval } from '../../../../shared/records/waiting.ts';
 import { approvalIn } from '../../../../shared/run-events.ts';
-import { el } from '../../../shared/element.ts';
+import { button, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { onOutdated } from '../../../shared/outdated.ts';
 import { ownerWaits } from '../../../shared/owner-waits.ts';
@@ -27,7 +27,6 @@ import {
 } from '../../../approval-card/index.ts';
 import {
   actionRow,
-  cardButton,
   cardFrame,
   endCard,
   keepFocusInCard,
@@ -200,7 +199,7 @@ function approvalCard(id: string, agentId: string) {
 
   const body = el('div', 'card-body');
   const status = statusLine();
-  const always = cardButton(
+  const always = button(
     'hidden',
     () => t('approve_always'),
     () => decide('approve', { standing: true }),
@@ -209,13 +208,13 @@ function approvalCard(id: string, agentId: string) {
   const controls = el('fieldset');
   controls.append(
     actionRow(
-      cardButton(
+      button(
         'primary',
         () => t('approve'),
         () => decide('approve'),
       ),
       always,
-      cardButton(
+      button(
         'card-refusal',
         () => t('reject'),
         () => decide('reject'),

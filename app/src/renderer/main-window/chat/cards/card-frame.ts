@@ -1,6 +1,5 @@
 // What all cards in the conversation share: head, status line, buttons, and how cards appear and disappear.
 import { shortened } from '../../../../shared/cut.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
 import { ignoreClicksBriefly } from '../../../controls/ignored-clicks.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
@@ -56,17 +55,6 @@ export function statusLine() {
       else element.replaceChildren();
     },
   };
-}
-
-export function cardButton(look: string, label: Words, press: (button: HTMLButtonElement) => unknown) {
-  const button = el('button', look, label);
-  button.onclick = () => void press(button);
-  return button;
-}
-
-/** A card button that ignores presses while its work runs. */
-export function busyCardButton(look: string, label: Words, work: () => unknown) {
-  return cardButton(look, label, (button) => whileBusy(button, work));
 }
 
 export function actionRow(...buttons: HTMLElement[]) {

@@ -22,7 +22,7 @@ export {
   approvalId,
   approvalParts,
 } from '../../../approval-card/index.ts';
-export { busyCardButton, cardButton, statusLine, type Note } from './card-frame.ts';
+export { statusLine, type Note } from './card-frame.ts';
 export { revealLocalCard } from './local-approval-card.ts';
 export { answerQuestion, onQuestionEnded } from './open-question.ts';
 export { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from './outside-sign-ins.ts';

@@ -1,5 +1,6 @@
 // An AI program on this computer needs the owner to sign in. The card starts the sign-in and says when it worked.
 import type { SignInCard } from '../../../../shared/records/approval.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { programName } from '../../../words/program-names.ts';
@@ -7,7 +8,7 @@ import { onPlace } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sendText } from '../composer/index.ts';
 import { belongsHere } from './belongs-here.ts';
-import { busyCardButton, cardFrame, removeCard, showCard, statusLine } from './card-frame.ts';
+import { cardFrame, removeCard, showCard, statusLine } from './card-frame.ts';
 
 const doneStandsMs = 8000;
 
@@ -88,10 +89,10 @@ function signInCard({ id, state: stage, agent, name }: SignInCard) {
   }
 
   if (stage === 'done_late') {
-    head.append(busyCardButton('primary', () => t('signin_card_continue'), goOn));
+    head.append(busyButton('primary', () => t('signin_card_continue'), goOn));
   } else if (!isDone) {
     const look = lines[stage] === 'signin_card_text' ? 'primary' : '';
-    head.append(busyCardButton(look, about('signin_card_button'), open));
+    head.append(busyButton(look, about('signin_card_button'), open));
   }
   return card;
 }

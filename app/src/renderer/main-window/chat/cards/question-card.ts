@@ -2,7 +2,7 @@
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
-import { $, el } from '../../../shared/element.ts';
+import { $, button, el } from '../../../shared/element.ts';
 import { isComposing, onEnter } from '../../../shared/keys.ts';
 import { localize, nameField } from '../../../shared/localized-nodes.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
@@ -10,7 +10,6 @@ import { t } from '../../../words/lookup.ts';
 import { agentName } from '../../ground/place/index.ts';
 import {
   actionRow,
-  cardButton,
   cardFrame,
   endCard,
   keepFocusInCard,
@@ -57,12 +56,12 @@ export function questionCard(asked: Question, view: QuestionView, actions: CardA
     'card-preview',
     needsAccount ? () => t('input_connection_hint') : asked.question,
   );
-  const reopen = cardButton('input-reopen', () => t('respond'), unfold);
+  const reopen = button('input-reopen', () => t('respond'), unfold);
   const close = closeButton(() => (view.resolved ? removeCard(card) : fold()));
   head.append(preview, reopen, close);
 
   const form = needsAccount ? undefined : answerForm(asked, view, actions);
-  const toRequest = cardButton('primary', () => t('input_open_connection'), leadToRequest);
+  const toRequest = button('primary', () => t('input_open_connection'), leadToRequest);
   const status = statusLine();
   card.append(...bodyOf(asked), form?.element ?? actionRow(toRequest), status.element);
   card.onkeydown = (event) => {
@@ -138,7 +137,7 @@ function answerForm({ choices, allow_freeform }: Question, view: QuestionView, {
   }
 
   const box = allow_freeform || !choices.length ? el('textarea') : undefined;
-  const sendButton = cardButton('primary', () => t('send'), sendTyped);
+  const sendButton = button('primary', () => t('send'), sendTyped);
   if (box) {
     nameField(box, () => t(choices.length ? 'input_other' : 'input_answer_placeholder'));
     box.rows = 2;

@@ -1,5 +1,6 @@
 // A card for all agents that ask for the same service, to connect it and share it with them, or decline.
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
@@ -8,14 +9,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { lookupLanguage, t, tf } from '../../../words/lookup.ts';
-import {
-  busyCardButton,
-  cancelSignIn,
-  cardButton,
-  checkSignIn,
-  statusLine,
-  type Note,
-} from '../../chat/cards/index.ts';
+import { cancelSignIn, checkSignIn, statusLine, type Note } from '../../chat/cards/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
 import { agentName } from '../../ground/place/index.ts';
 import { askersOf, givenAgentName, reasonFits, type RequestGroup } from './access-groups.ts';
@@ -76,12 +70,12 @@ export function requestGroupCard(service: string): Item<RequestGroup> {
     const step = accessStep(service);
     if (step.stage === 'waiting') {
       return [
-        busyCardButton(
+        busyButton(
           'primary',
           () => t('request_check_now'),
           () => checkSignIn(step.attemptId),
         ),
-        busyCardButton(
+        busyButton(
           '',
           () => t('cancel'),
           () => cancelSignIn(step.attemptId),
@@ -90,13 +84,13 @@ export function requestGroupCard(service: string): Item<RequestGroup> {
     }
     if (step.stage === 'connected') {
       const words = () => (n === 1 ? t('req_share_with_one') : tf('req_share_with', { n }));
-      return [cardButton('primary', words, () => shareWithGroup(step, group))];
+      return [button('primary', words, () => shareWithGroup(step, group))];
     }
     const connect = () =>
       tf(renew ? 'request_reconnect' : 'request_connect', { label: inOwnDirection(name) });
     return [
-      cardButton('primary', connect, () => connectRequestGroup(step, group)),
-      cardButton(
+      button('primary', connect, () => connectRequestGroup(step, group)),
+      button(
         '',
         () => t(n > 1 ? 'req_decline_all' : 'request_dismiss'),
         () => declineGroup(step, group),

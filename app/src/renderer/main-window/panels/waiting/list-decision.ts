@@ -1,16 +1,10 @@
 // Decides an approval from a row of a list: the two buttons, and what happens after the decision.
-import { el } from '../../../shared/element.ts';
+import { button, el } from '../../../shared/element.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { loadSidebar } from '../../chat/agents/index.ts';
-import {
-  cardButton,
-  decideAwayFromCard,
-  isDecidedHere,
-  statusLine,
-  type Note,
-} from '../../chat/cards/index.ts';
+import { decideAwayFromCard, isDecidedHere, statusLine, type Note } from '../../chat/cards/index.ts';
 import { followApprovedRun } from '../../chat/run/index.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import { tellingAfterLeave } from '../../ground/layout/index.ts';
@@ -43,7 +37,7 @@ export function decisionControls(decide: (decision: Decision) => unknown) {
   const controls = controlRow();
   const status = statusLine();
   const choice = (className: string, decision: Decision) =>
-    cardButton(
+    button(
       className,
       () => t(decision),
       () => decide(decision),
