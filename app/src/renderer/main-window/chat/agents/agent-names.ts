@@ -5,8 +5,6 @@ import { businessDisplayName, businesses } from '../../ground/businesses/index.t
 import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 
-export { roleLabel } from '../../../words/role-label.ts';
-
 /** The agent that is open, maybe the manager. Null if none is open or the roster doesn't know the agent. */
 export function currentAgent(): Agent | null {
   return agentById(place.agentId);

@@ -1,9 +1,10 @@
 // The head of the chat: the open agent's name, role and avatar.
 import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
+import { roleLabel } from '../../../words/role-label.ts';
 import { onPlace, place } from '../../ground/place/index.ts';
 import { agentFace } from './agent-face.ts';
-import { currentAgent, roleLabel } from './agent-names.ts';
+import { currentAgent } from './agent-names.ts';
 import { openDelegation } from './delegated-work.ts';
 
 export function startChatHead() {

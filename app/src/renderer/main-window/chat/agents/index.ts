@@ -12,7 +12,7 @@ import { startSidebar } from './sidebar.ts';
 import { refreshWaMap, startWhatsapp } from './whatsapp.ts';
 
 export { agentFace } from './agent-face.ts';
-export { agentById, managerDisplayName, roleLabel } from './agent-names.ts';
+export { agentById, managerDisplayName } from './agent-names.ts';
 export { dropAgent } from './archived-agents.ts';
 export { openVerifyModal } from './phone-check.ts';
 export { firstAgentId, listAgent, loadSidebar, readTeam } from './roster.ts';

@@ -28,7 +28,6 @@ export { answerQuestion, onQuestionEnded } from './open-question.ts';
 export { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from './outside-sign-ins.ts';
 export { choiceButton } from './question-card.ts';
 export type { Choice } from './question-model.ts';
-export { shortAtFirst } from '../../../controls/short-at-first.ts';
 
 export function startCards() {
   startCardFrames();

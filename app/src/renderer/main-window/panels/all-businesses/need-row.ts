@@ -2,6 +2,7 @@
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { approvalOf } from '../../../../shared/records/waiting.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
+import { shortAtFirst } from '../../../controls/short-at-first.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
@@ -9,7 +10,7 @@ import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { relTime } from '../../../words/relative-time.ts';
-import { isDecidedHere, shortAtFirst, type Note } from '../../chat/cards/index.ts';
+import { isDecidedHere, type Note } from '../../chat/cards/index.ts';
 import {
   answerChoices,
   answerInConversation,

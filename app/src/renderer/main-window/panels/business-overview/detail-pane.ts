@@ -3,7 +3,7 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { roleLabel } from '../../chat/agents/index.ts';
+import { roleLabel } from '../../../words/role-label.ts';
 import type { OverviewModel, OverviewNode } from './overview-model.ts';
 import { lineList, shownName, stateMark, timeText, workLine } from './overview-parts.ts';
 import { t } from './words.ts';

@@ -8,7 +8,7 @@ import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { whenNear } from '../../../shared/when-near.ts';
 import { joined } from '../../../words/figures.ts';
-import { roleLabel } from '../../chat/agents/index.ts';
+import { roleLabel } from '../../../words/role-label.ts';
 import { mapLines } from './map-lines.ts';
 import { layoutOverview, type Position } from './overview-layout.ts';
 import { lineUpFrom, type OverviewModel, type OverviewNode } from './overview-model.ts';

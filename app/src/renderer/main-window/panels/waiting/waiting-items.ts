@@ -1,6 +1,7 @@
 // The rows of all that waits for the owner: requests on this computer, approvals and questions.
 import type { PendingApproval, WaitingQuestion } from '../../../../shared/records/waiting.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
+import { shortAtFirst } from '../../../controls/short-at-first.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -13,7 +14,6 @@ import {
   approvalParts,
   isDecidedHere,
   revealApproval,
-  shortAtFirst,
   statusLine,
   type Note,
 } from '../../chat/cards/index.ts';

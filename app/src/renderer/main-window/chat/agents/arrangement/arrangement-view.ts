@@ -1,8 +1,8 @@
 // The sidebar's rows of all agents except the manager: in the owner's arrangement, or as search results.
 import type { AgentSummary } from '../../../../../shared/records/basics.ts';
+import { roleLabel } from '../../../../words/role-label.ts';
 import { sideFold } from '../../../ground/layout/index.ts';
 import { searchable } from '../../../../words/searchable.ts';
-import { roleLabel } from '../agent-names.ts';
 import { agentRow, type RowWiring } from './agent-row.ts';
 import { emptySectionNote, groupHeader } from './group-header.ts';
 import { sideLayout } from './open-layout.ts';

@@ -3,11 +3,12 @@ import type { Agent } from '../../../../../shared/records/basics.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { button, el } from '../../../../shared/element.ts';
+import { roleLabel } from '../../../../words/role-label.ts';
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { localize } from '../../../../words/bound-texts.ts';
 import { t } from '../../../../words/lookup.ts';
 import { agentFace } from '../agent-face.ts';
-import { isManagerRecord, roleLabel } from '../agent-names.ts';
+import { isManagerRecord } from '../agent-names.ts';
 import { openAgentArchive, requestArchiveAgent } from '../archived-agents.ts';
 import { loadSidebar } from '../roster.ts';
 

@@ -4,9 +4,9 @@ import type { Agent } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { t } from '../../../../words/lookup.ts';
+import { roleLabel } from '../../../../words/role-label.ts';
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { selectAgent } from '../../conversations/index.ts';
-import { roleLabel } from '../agent-names.ts';
 import { loadSidebar } from '../roster.ts';
 import { refusalOfChange, section } from './section.ts';
 
