@@ -88,13 +88,6 @@ export const sidePane = {
     else current = 'made';
   },
 
-  /** Opens the tab of what agents have made. Returns the tab's body, emptied. */
-  madeBody(): HTMLElement {
-    const body = show('made')!;
-    body.replaceChildren();
-    return body;
-  },
-
   /** Call this when the agent's live browser appears or disappears: its tab comes to the front, or the pane closes. */
   adoptLive(view: HTMLElement) {
     const { browserNote } = build();
