@@ -324,3 +324,12 @@ test('a number connected elsewhere appears, a refused change leaves its switch, 
     })
     .toBe(1);
 });
+
+test('a language is found by its English name too', async () => {
+  const app = await sharedApp();
+  const box = await openAudience(app, LISTS);
+  await box.getByRole('button', { name: /: English$/ }).click();
+  await app.page.getByRole('searchbox', { name: 'Search language...' }).fill('portuguese');
+  await app.texts('.aud-languages li').toEqual(['Português (Brasil)']);
+  await app.page.keyboard.press('Escape');
+});

@@ -21,7 +21,7 @@ export function LanguagePicker() {
   const own = LANGUAGES.find(({ code }) => code === lang)?.label ?? '';
   const wanted = searchable(search.trim());
   const found = LANGUAGES.filter((one) =>
-    searchable(`${one.code} ${one.label} ${one.search}`).includes(wanted),
+    searchable(`${one.code} ${one.label} ${one.english} ${one.search}`).includes(wanted),
   );
   return (
     <Popover
