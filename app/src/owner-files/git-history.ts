@@ -279,8 +279,14 @@ async function notesBack(present: string, ref: string, commit: string): Promise<
     if (now === note || (now && (await textOf(now)).includes((await textOf(note)).trim()))) continue;
     steps.push(['notes', `--ref=${ref}`, 'append', '-C', note, about]);
   }
-  const [name, address] = lines(await gitIn(present, ['log', '-1', '--format=%cn%n%ce', commit]));
-  return steps.map((step) => ['-c', `user.name=${name}`, '-c', `user.email=${address}`, ...step]);
+  const who = await asCommitter(present, commit);
+  return steps.map((step) => [...who, ...step]);
+}
+
+/** Git's options to make a commit in the name of somebody who has made another one. */
+export async function asCommitter(repository: string, commit: string): Promise<string[]> {
+  const [name, address] = lines(await gitIn(repository, ['log', '-1', '--format=%cn%n%ce', commit]));
+  return ['-c', `user.name=${name}`, '-c', `user.email=${address}`];
 }
 
 /** All notes, each with the name of the object that it is about. */

@@ -3,7 +3,7 @@
  * must not run programs named there: everything that would start another program is switched off.
  */
 import { execFile } from 'node:child_process';
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isThere } from '../foundation/file-errors.ts';
@@ -96,11 +96,12 @@ export async function dropUnusedBranch(folder: string, branch: string) {
 
 /**
  * Runs a git command in a `.git` folder or a saved copy of one. The files beside it aren't touched. `input` is what the
- * command reads. Commits are seen as they are, even if `git replace` has put others in their places.
+ * command reads. With `index`, the path of another index, git uses a copy of that in place of the repository's own.
+ * Commits are seen as they are, even if `git replace` has put others in their places.
  */
-export function gitIn(repository: string, args: string[], input?: string): Promise<string> {
+export function gitIn(repository: string, args: string[], input?: string, index?: string): Promise<string> {
   const place = [`--git-dir=${repository}`, `--work-tree=${repository}`, '--no-replace-objects'];
-  return git(repository, [...place, ...args], input);
+  return git(repository, [...place, ...args], input, index);
 }
 
 /** Adds the two folders without which git sees no repository: restore points don't keep empty folders. */
@@ -125,13 +126,16 @@ function withoutFilters(settingNames: string): string[] {
   });
 }
 
-async function git(folder: string, args: string[], input = ''): Promise<string> {
+async function git(folder: string, args: string[], input = '', index = ''): Promise<string> {
   const program = findProgram('git');
   if (!program) throw new Error('git is not installed');
   const noHooks = await mkdtemp(join(tmpdir(), 'zevovozo-'));
   const quiet = ['-c', `core.hooksPath=${noHooks}`, '-c', 'core.fsmonitor=false'];
-  const options = { cwd: folder, env: environmentFor(folder), windowsHide: true, ...LIMITS };
+  const ownIndex = join(noHooks, 'index');
+  const env = { ...environmentFor(folder), ...(index && { GIT_INDEX_FILE: ownIndex }) };
+  const options = { cwd: folder, env, windowsHide: true, ...LIMITS };
   try {
+    if (index) await copyFile(index, ownIndex);
     return await new Promise((resolve, reject) => {
       const child = execFile(program, [...quiet, ...args], options, (failure, printed, complaint) => {
         if (failure) reject(new Error(cut(complaint.trim() || failure.message, 300)));

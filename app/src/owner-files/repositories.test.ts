@@ -251,6 +251,16 @@ test.each([
   },
 );
 
+test('a version that was only staged comes back as a stash after an agent’s commit', async () => {
+  const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+  run('echo offer > b; git add b; echo try > b');
+  const id = await takePoint();
+  await agentRuns(id, `git commit -q -a -m All; git gc -q --prune=now`);
+  await restoreProposed(id);
+  expect(run('cat b; git stash show -p')).toMatch(/^try\n.*\+offer\n/s);
+  expect(await restoreProposed(id)).toEqual([]);
+});
+
 test('files that were committed through a program such as Git LFS can still be read and sent', async () => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
   run('git commit -q -m Mine');

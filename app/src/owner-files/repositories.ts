@@ -25,6 +25,7 @@ import { namesIn, openObjects, type ObjectStore } from './pack-index.ts';
 import { isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
 import { lossesSince, movedByRestores } from './recorded-losses.ts';
 import { checkoutMark, INDEX, PASSING, UNDER_WAY } from './repository-marks.ts';
+import { lacksStaged } from './staged-versions.ts';
 import { changesSince } from './step-changes.ts';
 import { areSettingsBack, hasNewerBranches, settingsToKeep } from './storage-settings.ts';
 import { fileOfTree, hasOwnFolder } from './working-trees.ts';
@@ -287,7 +288,10 @@ async function whatIsBehind(
     const { steps, deleted, checkout, beside, isBranchDeleted } = await stepsBack(repository);
     const { gone, come, ignored } = await underWay(repository, index);
     const isElsewhere = checkout.length + gone.length + come.length + ignored.length > 0;
-    const lacks = steps.length + beside.length > 0 || (await boundaryBack(repository)) !== undefined;
+    const lacks =
+      steps.length + beside.length > 0 ||
+      (await boundaryBack(repository)) !== undefined ||
+      (await lacksStaged(repository));
     return [
       ...(lacks ? ['commits' as const] : []),
       ...(deleted.length ? ['deleted' as const] : []),

@@ -31,6 +31,7 @@ import {
   stepIn,
 } from './repositories.ts';
 import { checkoutMark, filesBelow } from './repository-marks.ts';
+import { lacksStaged, stashStaged } from './staged-versions.ts';
 import type { ChangedMark, MovedRef } from './step-changes.ts';
 
 /**
@@ -97,6 +98,7 @@ async function bringBackParts(
   const others = keepsCheckout ? beside : checkout;
   const { moved, failure } = await runSteps(repository.present, [...steps, ...others]);
   if (!keepsCheckout) await bringBackUnderWay(repository);
+  if (await lacksStaged(repository)) await stashStaged(repository);
   if (hasDropped) await forgetDropped(repository);
   if (failure) throw failure;
   return moved;
