@@ -1,6 +1,6 @@
 /** Finds the files, folders and repositories that are newer than a restore point and that a restore removes. */
 import { dirname, join } from 'node:path';
-import { lstat, stat } from '../foundation/exact-names.ts';
+import { lstat, lstatIfThere, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
@@ -17,6 +17,7 @@ import {
   type SurveyedFile,
 } from './folder-survey.ts';
 import { wasThere } from './links-and-folders.ts';
+import { refFolders } from './git-history.ts';
 import { madeByAgents } from './agents-changes.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
@@ -103,10 +104,17 @@ async function lostSince({ point, folder }: Restorable): Promise<string[]> {
   for (const rel of point.excluded ?? []) {
     const place = join(folder, rel);
     const present = await lstat(place).catch(() => undefined);
-    if (!present || (present.isFile() && isAfter(timeOf(place, present.ctimeMs), point.at_ms)))
-      lost.push(rel);
+    const changedAt = present?.isFile() ? timeOf(place, present.ctimeMs) : await lastChangeOfRefs(place);
+    if (!present || isAfter(changedAt, point.at_ms)) lost.push(rel);
   }
   return lost;
+}
+
+/** When a repository last got or lost a commit, branch, tag or stash; 0 for other folders. */
+async function lastChangeOfRefs(repository: string): Promise<number> {
+  const places = ['packed-refs', 'reftable', ...(await refFolders(repository))];
+  const found = await Promise.all(places.map((place) => lstatIfThere(join(repository, place))));
+  return Math.max(0, ...found.map((each) => each?.ctimeMs ?? 0));
 }
 
 /**

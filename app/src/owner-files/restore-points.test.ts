@@ -439,6 +439,16 @@ test('what there is no room for is named, and neither removed nor lost', async (
   });
 });
 
+test('a restore names a repository that was too large for the point, once a branch is gone', async () => {
+  const refs = { '.git/HEAD': 'main', '.git/refs/heads/main': 'commit', '.git/refs/heads/offer': 'commit' };
+  const { at, take, restore } = await setUp({ page: 'page', ...refs, '.git/objects/film': 'x'.repeat(99) });
+  freeSpace(500);
+  const { id } = await take();
+  expect(await restore(id)).not.toHaveProperty('lost');
+  rmSync(at('.git/refs/heads/offer'));
+  expect(await restore(id)).toMatchObject({ lost: { names: ['.git'], count: 1 } });
+});
+
 test('where copies share their blocks, a film is held too', async () => {
   const { take } = await setUp({ film: 'x'.repeat(99), notes: 'small' });
   freeSpace(500);
