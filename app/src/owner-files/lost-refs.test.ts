@@ -55,6 +55,26 @@ test.each([
   90_000,
 );
 
+test('a colleague’s commit that `git push --force` drops from a shared repository on this computer comes back', async () => {
+  const { computer, folder } = await makePlace();
+  fillGitFolder(folder, { committed: { menu: 'rye' } });
+  const shared = join(folder, '..', 'shop.git');
+  git(folder, 'clone', '-q', '--bare', '.', shared);
+  git(folder, 'remote', 'add', 'origin', shared);
+  const colleagues = computer.at('anna');
+  git(folder, 'clone', '-q', shared, colleagues);
+  git(colleagues, 'commit', '-q', '--allow-empty', '-m', 'Anna');
+  git(colleagues, 'push', '-q');
+  const command = 'git push --force origin main';
+  const end = await watchRefs(folder, origin, { ...origin, kind: 'run_command', command, cwd: folder });
+  git(folder, 'commit', '-q', '--allow-empty', '-m', 'Agent');
+  git(folder, ...command.split(' ').slice(1), '-q');
+  git(shared, 'gc', '-q', '--prune=now');
+  expect(await end?.()).toMatchObject([{ repository: shared, point: expect.stringMatching(/^cp_/) }]);
+  expect(await undo(talk, shared)).toMatchObject({ ok: true });
+  expect(git(shared, 'log', '--all', '--format=%s')).toContain('Anna');
+});
+
 test('a colleague’s branch that a command removes with its remote is named and comes back', async () => {
   const { computer, folder } = await makePlace();
   fillGitFolder(folder, { committed: { menu: 'rye' } });

@@ -13,7 +13,7 @@ import { commandsIn, type Command } from '../permissions/command-line.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { onlyReads } from '../permissions/named-files.ts';
 import { programName } from '../permissions/programs.ts';
-import { commitsAround, submoduleFileAround } from '../permissions/repositories-around.ts';
+import { commitsAround, sharedFrom, submoduleFileAround } from '../permissions/repositories-around.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
@@ -71,7 +71,9 @@ export async function watchRefs(changedFolder: string, origin: ActionOrigin, req
   const named = command === undefined ? [...dirs, ...works_in] : foldersChangedBy(command, cwd);
   const places = [changedFolder, cwd, ...named].filter(Boolean).map((folder) => realPath(folder));
   // a script may also work in repositories that the command doesn't name
-  const folders = [...places, ...repositoriesBeside(realPath(changedFolder))];
+  const sends = commands?.some(({ words }) => words.some(({ text }) => text === 'push'));
+  const shared = sends ? places.flatMap(sharedFrom) : [];
+  const folders = [...places, ...shared, ...repositoriesBeside(realPath(changedFolder))];
   const repositories = [...new Set(folders.map(commitsAround))].filter(Boolean).slice(0, MOST_REPOSITORIES);
   const isOwn = ownWork(commands, realPath(changedFolder));
   const all = await Promise.all(

@@ -16,6 +16,17 @@ export function repositoriesAround(folder: string): string[] {
 }
 
 /**
+ * The repositories on this computer to which `git push` may send commits from a folder: those that the settings name.
+ * Colleagues may have commits there that are nowhere else.
+ */
+export function sharedFrom(folder: string): string[] {
+  const top = folderWith(['.git'], folder);
+  const settings = top && textOf(join(commitsBeside(top), 'config'));
+  const addresses = [...settings.matchAll(/^\s*(?:push)?url\s*=\s*"?(?:file:\/\/)?([^"\n]+)/gim)];
+  return addresses.map(([, address = '']) => resolve(top, address.trim())).filter(isFolder);
+}
+
+/**
  * The folder that holds the commits, branches, tags and stashes of the git repository around a folder; empty if none.
  * That is the folder itself, or one above it, if it is a repository without working files, such as `shop.git`.
  */
