@@ -1,7 +1,8 @@
 /** Puts together which files a conversation has changed, from the activity log and from what its programs did. */
 import { join } from 'node:path';
-import { existsSync } from '../foundation/exact-names.ts';
+import { existsSync, readFile } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
+import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import * as log from './activity-log.ts';
 import type { Whose } from './place-record.ts';
@@ -58,6 +59,10 @@ export interface ChangedFile {
   /** An agent deleted the file or moved it away, and another file has its name by now. */
   isBeneath?: true;
 }
+
+/** Files in `.git` that aren't a part of the history or of what is checked out, such as hooks. */
+const SETTING =
+  /[/\\]\.git[/\\](?!(objects|refs|logs|reftable|worktrees|modules)[/\\]|(packed-refs|shallow)$)/;
 
 interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first' | 'versions'> {
   /**
@@ -214,7 +219,8 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
     0,
     ({ owner_id, conversation_id = conversation }) => owner_id === owner && conversation_id === conversation,
   );
-  return all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
+  const inRepositories = await mapFewAtOnce(4, all, settingsLost);
+  const ofFiles: Change[] = all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
     files.map(({ rel, was, now, earlier = '', held, undone }) => ({
       at,
       point,
@@ -230,6 +236,36 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
       undone: undone === true || undone === conversation,
     })),
   );
+  return [...ofFiles, ...inRepositories.flat()];
+}
+
+/**
+ * The settings, hooks and keys of git repositories that an agent's program has deleted, or from which it has removed
+ * lines that are still missing. New ones aren't listed: git itself notes in the settings which branches belong together.
+ */
+async function settingsLost({ at, folder, conversation_id, point, beside, marks = [] }: StepChanges) {
+  const lost: Change[] = [];
+  for (const [rel, mark, was = '', before] of conversation_id ? marks : []) {
+    const place = join(folder, rel);
+    if (!before || !SETTING.test(place) || (await hasLinesOf(before, place))) continue;
+    const [left = '', earlier = ''] = [mark, was].map((each) => each.split(' ').at(-1));
+    const how = { created: false, before, was: earlier, left: mark ? left : null, wasOpen: false };
+    lost.push({ at, point, by: 'program', path: place, place, doubtful: beside === true, ...how });
+  }
+  return lost;
+}
+
+async function hasLinesOf(copy: string, place: string): Promise<boolean> {
+  const [had, has] = await Promise.all(
+    [copy, place].map((path) =>
+      readFile(path).then(
+        (bytes) => bytes.toString('latin1').split('\n'),
+        () => undefined,
+      ),
+    ),
+  );
+  const lines = new Set(has);
+  return !had || (has !== undefined && had.every((line) => lines.has(line)));
 }
 
 export const isState = (left: ChangedFile['left']): left is FileState => typeof left !== 'string';

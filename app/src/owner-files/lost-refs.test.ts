@@ -92,7 +92,10 @@ test('a colleague’s branch that a command removes with its remote is named and
   git(folder, 'remote', 'remove', 'anna');
   await findLost?.();
   await end?.();
-  expect((await changes(talk)).files).toMatchObject([{ path: join(folder, '.git'), removed: 1 }]);
+  expect((await changes(talk)).files).toMatchObject([
+    { path: join(folder, '.git'), removed: 1 },
+    { path: join(folder, '.git/config'), removed: 3 },
+  ]);
   const [point] = await points.list();
   const planned = async () => {
     const plan = await points.preview(point!.id);

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, gitEnvironment } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { changes } from './conversation-changes.ts';
 import { watchRefs } from './lost-refs.ts';
 import * as points from './restore-points.ts';
 import { undo } from './undo-change.ts';
@@ -250,6 +251,27 @@ test.each([
     expect(run('git show HEAD:a HEAD:b')).not.toContain('password');
   },
 );
+
+test('“Changes” lists the keys, hooks and settings that an agent has deleted in a repository, and Undo brings them back', async () => {
+  const { run, takePoint, agentRuns } = await setUp();
+  run('mkdir -p .git/crypt/keys; echo secret > .git/crypt/keys/own; git config filter.crypt.clean encrypt');
+  const look = () =>
+    run('cat .git/crypt/keys/own .git/hooks/pre-commit .git/config; ls -l .git/hooks/pre-commit');
+  run('printf "#!/bin/sh" > .git/hooks/pre-commit; chmod +x .git/hooks/pre-commit');
+  const before = look();
+  const id = await takePoint();
+  await agentRuns(id, 'rm -r .git/crypt .git/hooks/pre-commit; git config --unset filter.crypt.clean');
+  const { files } = await changes(talk);
+  expect(files.map(({ name }) => name)).toEqual([
+    '.git/config',
+    '.git/crypt/keys/own',
+    '.git/hooks/pre-commit',
+  ]);
+  for (const file of files) expect(await undo(talk, file.id)).toMatchObject({ ok: true });
+  expect(look()).toBe(before);
+  await agentRuns(id, 'git config branch.main.remote hub');
+  expect((await changes(talk)).files).toEqual([]);
+});
 
 test('a version that was only staged comes back as a stash after an agent’s commit', async () => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
