@@ -22,6 +22,7 @@ import {
 } from '../../app/src/shell/desktop/bus.ts';
 import { noticeService } from '../../app/src/shell/desktop/notices.ts';
 import { portalPlace } from '../../app/src/shell/desktop/portal.ts';
+import { watcher } from '../../app/src/shell/desktop/tray.ts';
 import { ask, type Display } from '../../app/src/shell/desktop/x11.ts';
 
 interface PracticePart {
@@ -91,12 +92,6 @@ export async function startPracticeDisplay({
   if (!manager) server.stop();
   return manager && { address, stop: () => (manager.stop(), server.stop()) };
 }
-
-const watcher: Place = [
-  'org.kde.StatusNotifierWatcher',
-  '/StatusNotifierWatcher',
-  'org.kde.StatusNotifierWatcher',
-];
 
 /** A system tray whose icon a test can click. It needs the address of the bus in DBUS_SESSION_BUS_ADDRESS. */
 export async function startPracticeTray() {

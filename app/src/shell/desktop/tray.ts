@@ -14,7 +14,7 @@ import {
 } from './bus.ts';
 import { readPng, type Pixels } from './png-pixels.ts';
 
-const watcher: Place = [
+export const watcher: Place = [
   'org.kde.StatusNotifierWatcher',
   '/StatusNotifierWatcher',
   'org.kde.StatusNotifierWatcher',
