@@ -2,6 +2,7 @@
 // those for turning pages exist in every language of the app (`page-words.ts`). The patterns are strings, because
 // functions inside the captured pages compile them too.
 import { FILL_SENTINEL } from './fill-marker.ts';
+import { inOneLine } from '../../shared/short-text.ts';
 import { wordsOnPages } from './page-words.ts';
 import { parseUrl } from './parse-url.ts';
 import { isSecretName } from './secret-names.ts';
@@ -146,14 +147,12 @@ function matches(patterns: string[], text: string): boolean {
   });
 }
 
-const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
-
-export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
-export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
+export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, inOneLine(label));
+export const isSignOutLabel = (label: string) => matches(SIGN_OUT, inOneLine(label));
 
 /** Labels such as "Dismiss this notice", whose links hide a part of the page, maybe for good. */
 const DISMISSALS = ["^(?:dismiss|hide|don[’']?t show|close)\\b", '^(?:הסתר|סגור|אל תציג)(?= |$)'];
-export const isDismissal = (label: string) => matches(DISMISSALS, plain(label));
+export const isDismissal = (label: string) => matches(DISMISSALS, inOneLine(label));
 
 /** Labels of links that only open a form. Nothing changes before the form is submitted. */
 const OPENS_FORM = [
@@ -163,12 +162,12 @@ const OPENS_FORM = [
   anywhere('(?:עדכן|עדכון) (?:ה?פרופיל|ה?חשבון|ה?פרטים|ה?סיסמה|ה?הגדרות)'),
 ];
 export const opensForm = (label: string) =>
-  matches(OPENS_FORM, plain(label)) &&
+  matches(OPENS_FORM, inOneLine(label)) &&
   !isDestructiveLabel(
-    OPENS_FORM.reduce((rest, one) => rest.replace(new RegExp(one, 'gi'), ''), plain(label)),
+    OPENS_FORM.reduce((rest, one) => rest.replace(new RegExp(one, 'gi'), ''), inOneLine(label)),
   );
 
-export const isCommitLabel = (label: string) => matches(SAFETY.COMMIT_LABELS, plain(label));
+export const isCommitLabel = (label: string) => matches(SAFETY.COMMIT_LABELS, inOneLine(label));
 /** Whether a field is for a secret. `text` contains all names and labels of the field. */
 export const isSecretField = (text: string) =>
   isSecretName(text) || matches(SAFETY.SECRET_FIELD_PATTERNS, text);
@@ -176,19 +175,19 @@ export const isPaymentField = (text: string) => matches(SAFETY.PAYMENT_FIELD_PAT
 
 /** Whether a control closes its dialog. The whole label must say so: "Close deal" changes something. */
 export function isCloserLabel(label: string): boolean {
-  const text = plain(label);
+  const text = inOneLine(label);
   if (!text || text.length > 12 || !matches(SAFETY.CLOSER_LABELS, text)) return false;
   return /^(cancel|ביטול)$/i.test(text) || !isDestructiveLabel(text);
 }
 
 function isPageSizeLabel(label: string): boolean {
-  const text = plain(label);
+  const text = inOneLine(label);
   return text.length <= 24 && matches(SAFETY.PAGE_SIZE_LABELS, text);
 }
 
 /** Whether a control turns the pages of a list. "Save and next" doesn't count, since it also saves. */
 export function isPagingLabel(label: string): boolean {
-  const text = plain(label);
+  const text = inOneLine(label);
   if (!text || text.length > 32 || isDestructiveLabel(text) || isPageSizeLabel(text)) return false;
   return matches(SAFETY.PAGING_LABELS, text);
 }

@@ -1,5 +1,5 @@
 // Lists the files that the page shows or uses. Doesn't load or play any.
-import { withoutFragment } from '../../../../shared/web-address.ts';
+import { decoded, withoutFragment } from '../../../../shared/web-address.ts';
 import { deepClosest, deepQ, rootOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { short } from '../shared/text.ts';
@@ -87,7 +87,7 @@ function svgReferences(addSprite: (url: string) => void) {
     };
     if (!local) addSprite(withoutFragment(href));
     else if (fragment) {
-      const id = CSS.escape(decodedId(fragment));
+      const id = CSS.escape(decoded(fragment));
       const target = rootOf(use).querySelector(`#${id}`);
       reference.missing = !target || !/^(?:symbol|svg|g|path)$/i.test(target.tagName);
       if (target && !reference.missing) {
@@ -104,14 +104,6 @@ function svgReferences(addSprite: (url: string) => void) {
     if (reference.missing || reference.truncated) cuts.any = true;
     return [reference];
   });
-}
-
-function decodedId(fragment: string): string {
-  try {
-    return decodeURIComponent(fragment);
-  } catch {
-    return fragment;
-  }
 }
 
 const webAddress = (address: string | null | undefined) => {
