@@ -100,11 +100,10 @@ function startInWindow() {
 
 async function startUnseen() {
   console.log('No display found, so the app is running without a window.');
-  const { startApp } = await import('../tests/support/app.ts');
+  const { firstView, startApp } = await import('../tests/support/app.ts');
   const { page, process: child } = await startApp({ platform, profile, loader });
   child.stderr.pipe(process.stderr);
-  const firstView = '#input:enabled, #auth-card, #unreachable-box, .fail-note';
-  await page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
+  await firstView(page);
   await page.waitForTimeout(500); // time for the open conversation to load; nothing in the page tells when it has
   const picture = join(localFolder, 'window.png');
   await page.screenshot({ path: picture });

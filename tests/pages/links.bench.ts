@@ -1,9 +1,9 @@
 // How soon a linked page is visible, and how much memory many of them take.
-import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
 import { openShell } from '../../app/src/shell/open-shell.ts';
 import { memoryOf, settling } from '../support/bare-window.ts';
+import { buildFolder } from '../support/build-folder.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { placedPages } from '../support/placed-pages.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
@@ -66,7 +66,7 @@ export async function measure(): Promise<Figure[]> {
 async function inBareView(link: string): Promise<number> {
   const computer = makePracticeComputer();
   const { shell, stop } = openShell({
-    buildFolder: join(process.cwd(), '.local', 'build'),
+    buildFolder,
     name: 'bare',
     title: 'Bare',
     browserProgram: findBrowser() ?? '',

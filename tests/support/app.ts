@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { chromium, type BrowserContext, type Page } from 'playwright-core';
 import { inTime } from '../../app/src/foundation/in-time.ts';
 import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts';
+import { buildFolder } from './build-folder.ts';
 
-export const usualBuild = join(process.cwd(), '.local', 'build');
 /** An app that can't be made ready for the next test within this time is ended. */
 const restWithinMs = 40_000;
 
@@ -13,6 +13,14 @@ interface Ready {
   /** Request channels that nothing in the main process serves. */
   unanswered: string[];
 }
+
+/** Resolves when the main window shows the chat, a sign-in form or a failure. */
+export const firstView = (page: Page) =>
+  page
+    .locator('#input:enabled, #auth-card, #unreachable-box, .fail-note')
+    .filter({ visible: true })
+    .first()
+    .waitFor({ timeout: 60_000 });
 
 export interface AppUnderTest extends Ready {
   /** The main window's page. */
@@ -46,7 +54,7 @@ export interface AppOptions {
 }
 
 export async function startApp(options: AppOptions): Promise<AppUnderTest> {
-  const { platform, profile, args = [], build = usualBuild, loader, env } = options;
+  const { platform, profile, args = [], build = buildFolder, loader, env } = options;
   const child = fork(loader ?? join(build, 'driven-app.mjs'), args, {
     silent: true,
     execArgv: [],

@@ -7,13 +7,13 @@ import { ownOrigin } from '../../app/src/shared/own-origin.ts';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
 import { openShell } from '../../app/src/shell/open-shell.ts';
 import { ownPartition, type WindowOptions } from '../../app/src/shell/types.ts';
+import { buildFolder } from './build-folder.ts';
 import { makePracticeComputer } from './practice-computer.ts';
 
 /** Opens the app's shell until the test ends. It is headless unless `env` names a display. */
 export async function openBareShell(env: Record<string, string> = {}) {
   const computer = makePracticeComputer();
   for (const [name, value] of Object.entries({ ...computer.env, ...env })) vi.stubEnv(name, value);
-  const buildFolder = join(process.cwd(), '.local', 'build');
   const { shell, stop } = openShell({
     buildFolder,
     name: 'practice',

@@ -6,6 +6,7 @@ import { appendFileSync, cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { practiceAccounts, type PracticePlatform } from '../../practice-platform/index.ts';
+import { buildFolder } from './build-folder.ts';
 import { memoryOf, settling } from './bare-window.ts';
 import type { PracticeComputer } from './practice-computer.ts';
 import { signInProfile } from './practice-session.ts';
@@ -30,7 +31,7 @@ const probe = `;{
 export function preparePlainStart() {
   // in the same folder as the usual build, because the app's code reads files from the folders above it
   const build = mkdtempSync(join(process.cwd(), '.local', 'probed-'));
-  cpSync(join(process.cwd(), '.local', 'build'), build, { recursive: true });
+  cpSync(buildFolder, build, { recursive: true });
   appendFileSync(join(build, 'pages', 'theme.js'), probe);
 
   /** `firstView` is in milliseconds from the start of the process. */

@@ -1,6 +1,5 @@
 // A capture without the rest of the app: the real window, the real check of the requests that leave it (`barrier.ts`),
 // and the real crawler, on a practice app that saves changes.
-import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
@@ -11,6 +10,7 @@ import type { CrawlSettings } from '../../app/src/switching/core/settings.ts';
 import { loadCore } from '../../app/src/switching/crawler-core.ts';
 import { makeCrawlerHost } from '../../app/src/switching/crawler-host.ts';
 import { makeSourceWindow, type SourceWindow } from '../../app/src/switching/source-window.ts';
+import { buildFolder } from '../support/build-folder.ts';
 import { openBareShell } from '../support/bare-shell.ts';
 import { until } from '../support/until.ts';
 
@@ -20,7 +20,6 @@ export type Crawl = Awaited<ReturnType<typeof startCrawl>>;
 
 /** Signs in and starts a capture at this path of the practice application. */
 export async function startCrawl(place: string, settings: Partial<CrawlSettings> = {}) {
-  const buildFolder = join(process.cwd(), '.local', 'build');
   const [application, platform, core, { shell, openWindow }] = await Promise.all([
     startOldApplication(),
     startPracticePlatform(),

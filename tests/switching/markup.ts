@@ -1,12 +1,12 @@
 // Small pages to test the crawler's page functions.
-import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import type { PageFunction } from '../../app/src/switching/core/host.ts';
 import { loadCore } from '../../app/src/switching/crawler-core.ts';
+import { buildFolder } from '../support/build-folder.ts';
 import { openBareShell } from '../support/bare-shell.ts';
 
 export async function openMarkup() {
-  const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
+  const { page } = await loadCore(buildFolder);
   const { openWindow } = await openBareShell();
   const { window } = openWindow('<body>', { width: 1000, height: 700 });
   window.show();

@@ -1,7 +1,7 @@
 // How long a capture takes to press the controls of a captured page, beyond the necessary waits.
-import { join } from 'node:path';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';
 import { loadCore } from '../../app/src/switching/crawler-core.ts';
+import { buildFolder } from '../support/build-folder.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 import { until } from '../support/until.ts';
@@ -19,7 +19,7 @@ export async function measure(): Promise<Figure[]> {
     await openPanel(app);
     const { bar, source } = await enter(app, `${old.address}/returned?then=/order-desk/idle`);
     await source.getByText('Note 1', { exact: true }).waitFor();
-    const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
+    const { page } = await loadCore(buildFolder);
     // evaluated by Playwright, since the page's content security policy forbids making code from text
     const spent = (text: string) =>
       source.evaluate<number>(

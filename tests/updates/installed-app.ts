@@ -4,7 +4,8 @@ import { readState } from '../../app/src/loader/staged-state.ts';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { loaderOf } from '../../tools/payload.ts';
 import { drivenCodeOf, makePracticeInstallation } from '../../tools/practice-installation.ts';
-import { takeHoldOf, usualBuild, type AppUnderTest } from '../support/app.ts';
+import { takeHoldOf, type AppUnderTest } from '../support/app.ts';
+import { buildFolder } from '../support/build-folder.ts';
 import {
   asPracticeApp,
   startPracticeApp,
@@ -20,7 +21,7 @@ export async function installApp() {
   const platform = await startPracticePlatform();
   const { profile } = computer;
   const workshop = join(dirname(profile), 'workshop');
-  const installation = await makePracticeInstallation(workshop, drivenCodeOf(usualBuild));
+  const installation = await makePracticeInstallation(workshop, drivenCodeOf(buildFolder));
   const releases = await platform.area('releases');
   releases.useWorkshop(workshop);
 

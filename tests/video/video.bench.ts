@@ -12,6 +12,7 @@ import { renderVideo } from '../../app/src/video/render.ts';
 import { servedPlan } from '../../practice-platform/films/plans.ts';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { bridgeCalls } from '../support/bridge-calls.ts';
+import { buildFolder } from '../support/build-folder.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
@@ -58,7 +59,7 @@ async function openStudio(
   { profile, home }: ReturnType<typeof makePracticeComputer>,
 ) {
   const { shell, stop } = openShell({
-    buildFolder: join(process.cwd(), '.local', 'build'),
+    buildFolder,
     ...{ name: 'practice', title: 'Practice', headless: true },
     browserProgram: findBrowser() ?? '',
     ownChooser: async () => [],

@@ -4,7 +4,7 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { connectDisplay } from '../../app/src/shell/desktop/x11.ts';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
-import { startApp, takeHoldOf, type AppUnderTest } from '../../tests/support/app.ts';
+import { firstView, startApp, takeHoldOf, type AppUnderTest } from '../../tests/support/app.ts';
 import { askHost } from '../../tests/support/ask-host.ts';
 import { makePracticeComputer } from '../../tests/support/practice-computer.ts';
 import {
@@ -29,8 +29,6 @@ interface StageOptions {
 }
 
 export type Stage = Awaited<ReturnType<typeof openStage>>;
-
-const firstView = '#input:enabled, #auth-card, #unreachable-box, .fail-note';
 
 export async function openStage(options: StageOptions) {
   const { folder, build, screen: size, signedOut, hasTray, installed } = options;
@@ -79,7 +77,7 @@ export async function openStage(options: StageOptions) {
     startApp({ platform: platform.address, profile: computer.profile, build, loader, env }).then(whenShown);
 
   async function whenShown(started: AppUnderTest) {
-    await started.page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
+    await firstView(started.page);
     // the first call of `inHost` finds the main window's page, so it must come while the app has no other window
     await inHost('0', started.process);
     return started;

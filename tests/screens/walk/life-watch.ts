@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { findPageSourcesIn, inSourceTerms } from '../../../app/src/foundation/page-sources.ts';
-import { usualBuild } from '../../support/app.ts';
+import { buildFolder } from '../../support/build-folder.ts';
 
 export interface Started {
   kind: 'timer' | 'listener' | 'object address' | 'call';
@@ -21,7 +21,7 @@ export const TEST_SCREEN = 'test-screen.js';
 
 /** Resolves with a function that lists the timers, listeners and so on that screens have started since, in order. */
 export async function watchLife(page: Page) {
-  findPageSourcesIn(join(usualBuild, 'driven-pages'));
+  findPageSourcesIn(join(buildFolder, 'driven-pages'));
   const all = await page.evaluateHandle(noteWhatStarts);
   return async () =>
     (await all.jsonValue()).flatMap((started) => {
