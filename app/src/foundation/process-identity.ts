@@ -4,7 +4,7 @@ import { execFile } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
-import { windowsProgram } from './find-program.ts';
+import { powerShell } from './find-program.ts';
 
 export interface GroupIdentity {
   leader: number;
@@ -64,11 +64,9 @@ async function startTimeOf(pid: number): Promise<number> {
   const run = promisify(execFile);
   const asking =
     process.platform === 'win32'
-      ? run(
-          windowsProgram('System32/WindowsPowerShell/v1.0/powershell.exe'),
-          ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToString('o')`],
-          { windowsHide: true },
-        )
+      ? run(powerShell(), ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToString('o')`], {
+          windowsHide: true,
+        })
       : run('/bin/ps', ['-o', 'lstart=', '-p', String(pid)], { env: { LC_ALL: 'C', TZ: process.env.TZ } });
   return asking.then(
     ({ stdout }) => Date.parse(stdout.trim()),
