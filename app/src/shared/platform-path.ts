@@ -44,3 +44,10 @@ export function isRoute(named: string, path: string): boolean {
   const given = path.replace(/\?.*/, '').split('/');
   return wanted.length === given.length && wanted.every((part, at) => part === given[at] || part[0] === '{');
 }
+
+/**
+ * Whether a path names one of the account's files. Agents and videos may load only these: the request is sent with the
+ * owner's session, so any other path could give them the owner's private data.
+ */
+export const isAccountFile = (path: string) =>
+  /^\/api\/(agents\/files|uploads|agent-media)\//.test(checkedPath(path.replaceAll(' ', '%20')) ?? '');

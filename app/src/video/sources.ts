@@ -4,17 +4,12 @@ import { mkdir, rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { answerInTime } from '../foundation/limited-body.ts';
 import { request, requestOutside, isPlatformAddress } from '../platform/request.ts';
-import { checkedPath } from '../shared/platform-path.ts';
+import { isAccountFile } from '../shared/platform-path.ts';
 import { sourceKind, sourcesOf } from './plan/plan-sources.ts';
 import type { VideoPlan } from './plan/video-plan.ts';
 import { isPublicAddress, type IsPublic } from '../foundation/public-host.ts';
 import { receiveFile } from './received-file.ts';
 
-/**
- * The only platform paths from which a plan may take files. The request is sent with the owner's session, so any other
- * path could bring the owner's private data into a video.
- */
-const PLATFORM_PREFIXES = ['/api/agents/files/', '/api/uploads/', '/api/agent-media/'];
 const MAX_ASSET_BYTES = 2 * 1024 ** 3;
 
 const EXT_BY_TYPE: Record<string, string> = {
@@ -39,8 +34,7 @@ export function platformPath(address: string): string {
     if (!isPlatformAddress(path)) return '';
     path = path.replace(/^https?:\/\/[^/?#]*/i, '').replace(/[?#].*/s, '');
   }
-  const bare = path.includes('..') ? undefined : checkedPath(path.replaceAll(' ', '%20'));
-  return bare && PLATFORM_PREFIXES.some((prefix) => bare.startsWith(prefix)) ? path : '';
+  return !path.includes('..') && isAccountFile(path) ? path : '';
 }
 
 interface ResolveOptions {

@@ -9,7 +9,7 @@ import { fileGuard } from '../../permissions/guarded-files.ts';
 import { apiUpload } from '../../platform/client.ts';
 import { isPlatformAddress, request, requestOutside } from '../../platform/request.ts';
 import { cut } from '../../shared/cut.ts';
-import { checkedPath } from '../../shared/platform-path.ts';
+import { isAccountFile } from '../../shared/platform-path.ts';
 import { decoded } from '../../shared/web-address.ts';
 import { checkStaysOutside, outsideOnly } from '../executors/download.ts';
 import { isStarted } from '../started-files.ts';
@@ -115,15 +115,10 @@ export async function uploadAgentFile(file: string, agentId: string, signal: Abo
   return { download_url: textOrJson(download_url), ...(document_attachment ? { document_attachment } : {}) };
 }
 
-/**
- * The path of an address that names one of the account's files, else empty. The download uses the owner's session, so
- * with any other address of the platform an agent could read whatever the owner can read there.
- */
+/** The path of an address that names one of the account's files, else empty. */
 function platformPath(address: string): string {
   const path = isPlatformAddress(address) ? address.replace(/^https?:\/\/[^/]*/i, '') : address;
-  return /^\/api\/(agents\/files|uploads|agent-media)\//.test(checkedPath(path.replaceAll(' ', '%20')) ?? '')
-    ? path
-    : '';
+  return isAccountFile(path) ? path : '';
 }
 
 function fileNameOf({ url, name }: JobInput): string {
