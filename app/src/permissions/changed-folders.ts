@@ -2,14 +2,13 @@
 // runs. Leaves out folders that are only read: "ls ../photos" must not wait for a copy of all photos.
 import { dirname } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
-import { foldersOf } from './command-guard.ts';
+import { entersFolder, foldersOf, MOST_CHARACTERS } from './command-guard.ts';
 import { commandsIn, type Command, type Word } from './command-line.ts';
 import { onlyReads, placesIn, withFitting } from './named-files.ts';
 import { repositoriesAround } from './repositories-around.ts';
 import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
 const names = (list: string) => new Set(list.split(/\s+/));
-const MOST_CHARACTERS = 20_000;
 /**
  * If a command names more folders than this, `foldersChangedBy` also returns the folders around them, so that one
  * restore point can cover them all.
@@ -93,8 +92,6 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
   const found = [...worksIn, ...enteredToo, ...folders].filter(isFolder);
   return [...new Set([...found, ...(isOfRepository ? found.flatMap(repositoriesAround) : [])])];
 }
-
-const entersFolder = ({ text }: Word) => /^(cd|chdir|pushd)$/i.test(text);
 
 /** The values that variables may get from these words: "../Shop" from "shop=../Shop", and each word of a loop. */
 const valuesIn = (words: Word[]) =>

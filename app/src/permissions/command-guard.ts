@@ -11,7 +11,8 @@ import { shapesIn } from './command-shapes.ts';
 import { MACHINE_CODE } from './guarded-files.ts';
 import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
-const MOST_CHARACTERS = 20_000;
+/** What follows in a longer command or script isn't examined. */
+export const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
 const MOST_FOLDERS = 10;
 const LARGEST_SCRIPT = 512 * 1024;
@@ -63,6 +64,8 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
   );
 }
 
+export const entersFolder = ({ text }: Word) => /^(cd|chdir|pushd)$/i.test(text);
+
 /**
  * The folders in which a command line runs: `cwd`, and those of each "cd". A "cd" in brackets has no effect after the
  * brackets, so each "cd" is followed both from the last folder and from `cwd`.
@@ -71,7 +74,7 @@ export function foldersOf(command: string, cwd: string): Set<string> {
   let here = resolve(cwd);
   const folders = new Set([here]);
   for (const { words } of commandsIn(command.slice(0, MOST_CHARACTERS))) {
-    const change = words.findIndex(({ text }) => /^(cd|chdir|pushd)$/i.test(text));
+    const change = words.findIndex(entersFolder);
     const folder = change >= 0 && words.slice(change + 1).find(({ text }) => !/^(-|\/d$)/i.test(text));
     if (!folder) continue;
     const name = withHome(folder.text);
