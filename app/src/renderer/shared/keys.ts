@@ -3,9 +3,10 @@ export function isComposing(event: KeyboardEvent): boolean {
   return event.isComposing || event.keyCode === 229;
 }
 
-/** For the `onkeydown` of a text box: Enter runs `send`, Shift+Enter begins a new line. */
+/** For the `onkeydown` of a text field: Enter runs `send`. In a box for several lines, Shift+Enter begins a new line. */
 export const onEnter = (send: () => unknown) => (event: KeyboardEvent) => {
-  if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+  const beginsLine = event.shiftKey && event.target instanceof HTMLTextAreaElement;
+  if (event.key !== 'Enter' || beginsLine || isComposing(event)) return;
   event.preventDefault();
   void send();
 };

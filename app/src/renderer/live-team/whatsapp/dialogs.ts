@@ -1,7 +1,7 @@
 // Verifies the owner's phone number with a code, and offers two ways out if the number belongs to another account.
 import './whatsapp.css';
 import { fill, h } from '../../shared/h.ts';
-import { isComposing } from '../../shared/keys.ts';
+import { onEnter } from '../../shared/keys.ts';
 import { makeSheet } from '../chrome/sheet.ts';
 import { api, failureWords } from '../page/platform-access.ts';
 import { SUPPORT_MAILBOX } from '../page/settings.ts';
@@ -65,13 +65,7 @@ export function waVerify({ done, note = t('waOnce'), taken = '', fixed = '' }: V
     code.focus();
   }
 
-  for (const field of [phone, code]) {
-    field.onkeydown = (event) => {
-      if (event.key !== 'Enter' || isComposing(event)) return;
-      event.preventDefault();
-      void next();
-    };
-  }
+  for (const field of [phone, code]) field.onkeydown = onEnter(next);
   show('dialog', t('waTitle'), [h('p', note), phone, code, problem], act);
   phone.focus();
 }

@@ -4,6 +4,7 @@ import { showDialog } from '../../../controls/dialogs.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { refusalOf } from '../../../controls/refusal.ts';
 import { el } from '../../../shared/element.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { isDialogOpen } from '../../ground/layout/index.ts';
@@ -11,7 +12,7 @@ import { stillHere } from '../../ground/place/index.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { panelCopy } from '../../ground/panel-copy.ts';
 import { selectAgent } from '../conversations/index.ts';
-import { enterPresses, formDialog } from './form-dialog.ts';
+import { formDialog } from './form-dialog.ts';
 import { listAgent, loadSidebar } from './roster.ts';
 import { createWizard } from './wizard/wizard.ts';
 import { t } from './wizard/words.ts';
@@ -49,7 +50,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     { sends: true },
   );
   actions.append(go);
-  enterPresses(name, go);
+  name.onkeydown = onEnter(() => go.click());
   const kept = holds({
     ...panelCopy('create_agent_title', 'agent'),
     fields: { name, role, persona: wizard.persona },

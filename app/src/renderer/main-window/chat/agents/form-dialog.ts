@@ -7,7 +7,6 @@ import { guardLeave } from '../../../controls/open-dialog.ts';
 import { keepFields, type Kept, type KeptFields } from '../../../controls/kept-fields.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button, el, type Words } from '../../../shared/element.ts';
-import { isComposing } from '../../../shared/keys.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 
 /** Makes a form dialog. After adding the fields, call `holds`: unsaved text is then still there at the next opening. */
@@ -44,12 +43,4 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
   const holds = (keeps: Kept) => (kept = keepFields(dialog, keeps));
 
   return { dialog, fields, line, actions, cancel, say, action, holds };
-}
-
-export function enterPresses(field: HTMLInputElement, control: HTMLElement) {
-  field.onkeydown = (event) => {
-    if (event.key !== 'Enter' || isComposing(event)) return;
-    event.preventDefault();
-    control.click();
-  };
 }

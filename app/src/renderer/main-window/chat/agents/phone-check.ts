@@ -1,10 +1,11 @@
 // The owner confirms a phone number with a code sent to it. The platform checks both and limits the attempts.
 import { showDialog } from '../../../controls/dialogs.ts';
 import { el } from '../../../shared/element.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { nameField } from '../../../shared/localized-nodes.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
-import { enterPresses, formDialog } from './form-dialog.ts';
+import { formDialog } from './form-dialog.ts';
 import { typedCode } from '../../../shared/typed-code.ts';
 
 /** The number typed last, kept after cancelling, so that the owner needn't type it again. */
@@ -61,6 +62,6 @@ function numberField(id: string, name: WordKey, traits: Partial<HTMLInputElement
 function step(field: HTMLInputElement, control: HTMLElement) {
   const row = el('div', 'phone-step');
   row.append(field, control);
-  enterPresses(field, control);
+  field.onkeydown = onEnter(() => control.click());
   return row;
 }

@@ -1,6 +1,6 @@
 // The bar that is shown during a run: "Stop", and a field for corrections, so that the composer keeps its draft.
 import { $ } from '../../../shared/element.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { isOpen, onPlace, openPlaceKeys, type place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { onRunChanged } from './run-state.ts';
@@ -48,9 +48,7 @@ export function startSteerBar({ keepNote, steer }: SteerBarNeighbours) {
   $('btn-steer').onclick = sendNote;
   $('btn-cancel-run').onclick = stopRun;
   field().oninput = () => void (field().value || (cameBack = undefined));
-  field().onkeydown = (event) => {
-    if (event.key === 'Enter' && !isComposing(event)) void sendNote();
-  };
+  field().onkeydown = onEnter(sendNote);
   onPlace('left', hide);
   onRunChanged(() => (isLive() ? $('steer-bar').classList.remove('hidden') : hide()));
 }

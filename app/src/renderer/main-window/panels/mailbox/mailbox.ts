@@ -5,7 +5,7 @@ import type { MailboxListing, MailFolder, MailMessage } from '../../../../shared
 import { panelRead } from '../../../controls/panel-read.ts';
 import { toast } from '../../../controls/toast.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
@@ -142,7 +142,7 @@ function searchField(listAnew: () => void) {
     mailChoice.search = field.value.trim();
     listAnew();
   }
-  field.onkeydown = (event) => void (event.key === 'Enter' && !isComposing(event) && search());
+  field.onkeydown = onEnter(search);
   field.oninput = () => void (!field.value && mailChoice.search && search());
   return field;
 }

@@ -3,9 +3,10 @@ import './wizard.css';
 import type { AgentProposal } from '../../../../../shared/records/agent.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { fill, h } from '../../../../shared/h.ts';
+import { onEnter } from '../../../../shared/keys.ts';
 import { localize } from '../../../../shared/localized-nodes.ts';
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
-import { enterPresses, type formDialog } from '../form-dialog.ts';
+import type { formDialog } from '../form-dialog.ts';
 import { t } from './words.ts';
 
 type Form = Pick<ReturnType<typeof formDialog>, 'say' | 'action'>;
@@ -51,7 +52,7 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
       h('p', () => t('wizard_questions_intro')),
       asked.map(({ question, field }) => h('label.field', h('span', { dir: 'auto' }, question), field)),
     ).hidden = false;
-    for (const { field } of asked) enterPresses(field, suggest);
+    for (const { field } of asked) field.onkeydown = onEnter(() => suggest.click());
     if (takesFocus) asked[0]?.field.focus();
   }
 

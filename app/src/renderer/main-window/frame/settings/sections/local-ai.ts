@@ -4,7 +4,7 @@ import { keepFields } from '../../../../controls/kept-fields.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { settingRow } from '../../../../controls/setting-row.ts';
 import { button, el } from '../../../../shared/element.ts';
-import { isComposing } from '../../../../shared/keys.ts';
+import { onEnter } from '../../../../shared/keys.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { replaceRows } from '../../../../shared/replace-rows.ts';
 import { nameField } from '../../../../shared/localized-nodes.ts';
@@ -116,7 +116,7 @@ function addingRow(readAgain: () => Promise<void>) {
       spellcheck: false,
       dir: 'auto',
     });
-    input.onkeydown = (event) => void (event.key === 'Enter' && !isComposing(event) && add.click());
+    input.onkeydown = onEnter(() => add.click());
     return nameField(input, () => t(label));
   }
 
