@@ -21,11 +21,13 @@ import {
   laterCopy,
   noted,
   ownedAs,
+  readPoint,
   savedCopy,
   undoOf,
   writePoint,
   type Checkpoint,
 } from './point-store.ts';
+import { endSaving, saveRest } from './late-copies.ts';
 import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
 import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners.ts';
@@ -52,6 +54,24 @@ export type Begins = (folder: string, planned: FileChange[]) => void;
  */
 export async function putBack(
   target: Restorable,
+  confirmed?: ConfirmedFile[],
+  begins?: Begins,
+): Promise<RestoreResult> {
+  const undo = { id: '' };
+  try {
+    const result = await putBackFiles(target, undo, confirmed, begins);
+    await endSaving(undo.id);
+    const isUndoable = (await readPoint(undo.id))?.covered;
+    return { ...result, ...(isUndoable && { undo_point: undo.id }) };
+  } finally {
+    await endSaving(undo.id); // does nothing if it has ended already
+  }
+}
+
+/** `undo.id` is set to the restore point by which the restore can be undone, before anything in it changes. */
+async function putBackFiles(
+  target: Restorable,
+  undo: { id: string },
   confirmed?: ConfirmedFile[],
   begins?: Begins,
 ): Promise<RestoreResult> {
@@ -84,6 +104,10 @@ export async function putBack(
     (rel, comesNewer) => agreed !== undefined && (comesNewer || agreed.get(rel)?.keep === true),
   );
   const undoPoint = untilNow && (await withBroughtBack(untilNow, newer.keys()));
+  if (undoPoint) {
+    undo.id = undoPoint.id;
+    await saveRest(undo.id); // saves large files too, as soon as they are replaced or removed
+  }
   const filled = foldersAbove(newer.keys());
   const copyOf = (rel: string) => newer.get(rel) ?? savedCopy(point.id, rel);
   if (begins) {
@@ -278,7 +302,6 @@ export async function putBack(
     changed_count: changed.length,
     ...(open_anew && { open_anew }),
     ...(lack_rights && { lack_rights }),
-    ...(undoPoint && { undo_point: undoPoint.id }),
   };
 }
 
@@ -294,7 +317,7 @@ async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint 
     ownerId: point.owner_id,
     ...(point.only && { only: point.only }),
   });
-  if (!taken.covered) return undefined;
+  if (!taken.covered && !taken.rest?.length) return undefined;
   return withBroughtBack(taken, allOf(point));
 }
 
