@@ -1,12 +1,12 @@
 // The form dialog that all dialogs about agents use: fields, a status line and a cancel button.
 import './dialogs.css';
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { dialogActions, makeDialog } from '../../../controls/dialogs.ts';
 import { whileLocked } from '../../../controls/locked-form.ts';
 import { guardLeave } from '../../../controls/open-dialog.ts';
 import { keepFields, type Kept, type KeptFields } from '../../../controls/kept-fields.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
-import { button, el, type Words } from '../../../shared/element.ts';
+import { el, type Words } from '../../../shared/element.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 
 /** Makes a form dialog. After adding the fields, call `holds`: unsaved text is then still there at the next opening. */
@@ -31,13 +31,10 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
    */
   function action(className: string, label: Words, work: () => Promise<unknown>, { sends = false } = {}) {
     const run = () => work().catch((failure) => say(() => friendlyError(failure), 'failure', failure));
-    const control = button(className, label, () =>
-      whileBusy(control, () => {
-        line.textContent = '';
-        return sends ? whileLocked(dialog, run) : run();
-      }),
-    );
-    return control;
+    return busyButton(className, label, () => {
+      line.textContent = '';
+      return sends ? whileLocked(dialog, run) : run();
+    });
   }
 
   const holds = (keeps: Kept) => (kept = keepFields(dialog, keeps));

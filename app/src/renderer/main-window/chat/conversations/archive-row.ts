@@ -1,8 +1,8 @@
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { failureLine } from '../../../controls/fields.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
-import { button, el, type Words } from '../../../shared/element.ts';
+import { el, type Words } from '../../../shared/element.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 
 interface Archived {
@@ -19,12 +19,10 @@ export function archiveRow({ title, sub, restoreLabel, restore }: Archived) {
   const words = el('div', 'meta');
   words.append(ownDirection('name pi-title', title), el('span', 'sub pi-sub', sub), error);
 
-  const control = button('', restoreLabel, () =>
-    whileBusy(control, () => {
-      error.textContent = '';
-      return restore().catch((failure) => sayFailed(error, failure, () => friendlyError(failure)));
-    }),
-  );
+  const control = busyButton('', restoreLabel, () => {
+    error.textContent = '';
+    return restore().catch((failure) => sayFailed(error, failure, () => friendlyError(failure)));
+  });
   const row = el('div', 'panel-item archive-row');
   row.append(words, control);
   return { row, control };
