@@ -178,6 +178,7 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await press(app, 'Question 117', '.msg-rewind');
   await openAgent(app, 'agent-ben');
   slow.open();
+  await expect.poll(() => app.platform.requests(rewind)[0]?.open).toBe(false);
   // the notice shows only in the conversation whose messages were hidden
   await openAgent(app, of120.agentId);
   await app.text(notice).toBe('2 messages hidden.');
