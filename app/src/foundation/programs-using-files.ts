@@ -546,7 +546,8 @@ const isWithin = (folder: string) => (path: string) => path === folder || path.s
 /** Whether the program is a background service such as desktop search, which watches all files but writes none. */
 const isInBackground = (pid: string) => readQuietly(`/proc/${pid}/cgroup`).includes('/background.slice/');
 
-function tracesOf(pid: string, open = openFilesOf(pid)): Traces {
+function tracesOf(pid: string): Traces {
+  const open = openFilesOf(pid);
   return {
     places: [...placesOf(pid).filter(Boolean), ...open.map(({ path }) => path)],
     named: namedBy(pid),

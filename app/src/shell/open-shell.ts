@@ -214,7 +214,7 @@ export function openShell(options: ShellOptions) {
     fitPicture: helperPage.fitPicture,
     joinPictures: helperPage.joinPictures,
     withHiddenPage: hiddenPages.withHiddenPage,
-    inputHelper: () => findInputHelper(buildFolder, { headless }),
+    inputHelper: () => findInputHelper(buildFolder, headless),
     giveAgentsInput: inputGuard.give,
     async windowProcess() {
       const { processInfo } = await found.connection.browser.send('SystemInfo.getProcessInfo');
