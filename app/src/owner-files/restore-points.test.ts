@@ -204,22 +204,22 @@ test('every restore can be taken back exactly, also that of an undo point', asyn
   expect(readFolder(folder)).toEqual({ a: 'third', b: 'b' });
 });
 
-test.each([
-  [['film']],
-  [['film', 'notes']],
-])('a restore that replaces a large film can be taken back (folder with %j)', async (names) => {
-  const { at, take, restore } = await setUp(Object.fromEntries(names.map((name) => [name, 'short'])));
-  const { id } = await take();
-  const large = 300 * 1024 ** 2;
-  for (const name of ['film', 'new film']) {
-    fillFolder(dirname(at(name)), { [name]: name });
-    truncateSync(at(name), large);
-  }
-  const { undo_point } = await restore(id);
-  expect([statSync(at('film')).size, existsSync(at('new film'))]).toEqual([5, false]);
-  await restore(undo_point);
-  expect([statSync(at('film')).size, statSync(at('new film')).size]).toEqual([large, large]);
-});
+test.each([[['film']], [['film', 'notes']]])(
+  'a restore that replaces a large film can be taken back (folder with %j)',
+  async (names) => {
+    const { at, take, restore } = await setUp(Object.fromEntries(names.map((name) => [name, 'short'])));
+    const { id } = await take();
+    const large = 300 * 1024 ** 2;
+    for (const name of ['film', 'new film']) {
+      fillFolder(dirname(at(name)), { [name]: name });
+      truncateSync(at(name), large);
+    }
+    const { undo_point } = await restore(id);
+    expect([statSync(at('film')).size, existsSync(at('new film'))]).toEqual([5, false]);
+    await restore(undo_point);
+    expect([statSync(at('film')).size, statSync(at('new film')).size]).toEqual([large, large]);
+  },
+);
 
 test('files and folders that swapped kinds come back, and nothing is written through a link', async () => {
   const saved = { file: 'file', 'folder/a': 'a', linked: 'mine' };
