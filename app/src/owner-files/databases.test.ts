@@ -284,9 +284,12 @@ async function placeOnOtherDisk() {
 
 const hasOtherDisk = existsSync('/dev/shm') && statSync('/dev/shm').dev !== statSync(tmpdir()).dev;
 
-/** Starts a shop that isn't a child of this process, and returns its id. On SIGUSR1 it takes an order for rolls. */
+/**
+ * Starts a shop that isn't a child of this process, and returns its id. On SIGUSR1 it takes an order for rolls. It closes
+ * its database once there is a file "end".
+ */
 async function startShop(folder: string, mode = 'WAL', locks = 'NORMAL'): Promise<number> {
-  const shop = `import sqlite3, signal, time
+  const shop = `import os, sqlite3, signal, time
 shop = sqlite3.connect('shop.db', isolation_level=None)
 shop.execute('PRAGMA locking_mode=${locks}')
 shop.execute('PRAGMA journal_mode=${mode}')
@@ -295,7 +298,7 @@ take = lambda *_: (shop.execute("INSERT INTO orders VALUES ('rolls')"), open('ta
 shop.execute("INSERT INTO orders VALUES ('bread')")
 signal.signal(signal.SIGUSR1, take)
 open('open', 'w').close()
-while True: time.sleep(.05)`;
+while not os.path.exists('end'): time.sleep(.05)`;
   const run = ['-c', `/usr/bin/python3 -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
   const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
   onTestFinished(() => {
@@ -310,6 +313,24 @@ function ordersIn(folder: string): string {
     'import sqlite3; print(*[row[0] for row in sqlite3.connect("shop.db").execute("SELECT * FROM orders")])';
   return execFileSync('/usr/bin/python3', ['-c', read], { cwd: folder, encoding: 'utf8' }).trim();
 }
+
+test.runIf(hasPython)(
+  'a deleted database comes back without the journal that its programs had closed before they began a new one',
+  async () => {
+    const { folder } = await makePlace({});
+    const pid = await startShop(folder);
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    fillFolder(folder, { end: '' });
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    const order = 'import sqlite3; sqlite3.connect("shop.db").executescript("INSERT INTO orders VALUES (1)")';
+    for (let count = 0; count < 3; count++) execFileSync('/usr/bin/python3', ['-c', order], { cwd: folder });
+    execFileSync('/bin/sh', ['-c', 'rm shop.db*'], { cwd: folder });
+    await end?.();
+    const [point] = await points.list();
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+    expect(ordersIn(folder)).toBe('bread 1 1 1');
+  },
+);
 
 const waysBack = [
   ['restore', 'rm shop.db*'],
@@ -472,7 +493,11 @@ test.runIf(hasPython && process.platform === 'linux')(
     const { folder, at } = await makePlace({ page: 'old' });
     const pid = await startShop(folder);
     for (const command of ['mkdir old; mv shop.db* old', 'mkdir older; mv old/* older']) {
-      const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+      const end = await beforeStep(folder, origin, {
+        kind: 'run_command',
+        agent_id: 'maya',
+        place: [folder],
+      });
       execFileSync('/bin/sh', ['-c', command], { cwd: folder });
       await end?.();
     }

@@ -4,10 +4,10 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import { copySmallFile, link, lstat, lstatIfThere, lstatSync, mkdir, rm } from '../foundation/exact-names.ts';
+import { copySmallFile, link, lstat, lstatIfThere, mkdir, rm } from '../foundation/exact-names.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
 import { changedAt, disksBelow, mountedAt } from '../foundation/mounts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -160,7 +160,8 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
     ),
   );
   for (const file of settled.size ? files : []) {
-    const now = settled.has(besideJournal(file.rel) || file.rel) && lstatSync(join(folder, file.rel));
+    const isSettled = settled.has(besideJournal(file.rel) || file.rel);
+    const now = isSettled && (await lstatIfThere(join(folder, file.rel)));
     if (now) Object.assign(file, factsOf(now));
   }
   // done before copying, so that Linux notes all changes from then on. Otherwise the next restore point might use an
@@ -192,10 +193,15 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
       else await copyWithTime(place, copy, file);
       if (!held.shares) written += file.size;
     } catch (failure) {
+      const isGone = errorCode(failure) === 'ENOENT';
+      const now = isGone ? await lstatIfThere(place) : undefined;
+      // it was gone for a moment only, like the journal of a database that pages of a website open again and again: its
+      // new version is copied by `copyWrittenAgain`
+      if (now && !isSameTime(now, file)) return;
       gone.add(file);
       if (CLOSED.includes(errorCode(failure))) closed.push(file.rel);
       // a temporary file that vanished since the folder was listed doesn't spoil the restore point
-      else if (errorCode(failure) !== 'ENOENT' || (await isThere(place))) throw failure;
+      else if (!isGone || now) throw failure;
     }
   });
   const { rest } = held;

@@ -231,7 +231,7 @@ export async function changeTimesSince(at: number): Promise<(place: string, ctim
 async function withLaterWork(change: FileChange, step: StepChanges): Promise<FileChange> {
   const { rel, held } = change;
   const found = held && (await lstat(held.path).catch(() => undefined));
-  if (found && found.nlink > 1) await dropOldJournal(held.path, found.mtimeMs);
+  if (found) await dropOldJournal(held.path, found.mtimeMs);
   if (!found || isSameState(await stateNow(held.path), held.state)) return change;
   const isElsewhere = found.nlink > 1 && !(await isWithoutJournal(held.path, join(step.folder, rel)));
   if (isElsewhere && !(await isWholeElsewhere(change, step))) return change;
@@ -239,12 +239,12 @@ async function withLaterWork(change: FileChange, step: StepChanges): Promise<Fil
 }
 
 /**
- * Deletes the journal beside the app's hard link to a moved database once it is out of date: a program has moved its
- * rows into the database, closed both, and somebody has changed the database since.
+ * Deletes the journal beside the app's hard link to a moved or deleted database once it is out of date: a program has
+ * moved its rows into the database, closed both, and somebody has changed the database since.
  */
 async function dropOldJournal(path: string, changedAt: number) {
   const journal = await lstat(path + NEW_ROWS).catch(() => undefined);
-  const isOld = journal?.nlink === 1 && journal.ctimeMs < changedAt;
+  const isOld = journal?.nlink === 1 && journal.ctimeMs <= changedAt;
   if (isOld && !(await openForWriting([path + NEW_ROWS])).size) await dropJournals(path);
 }
 
