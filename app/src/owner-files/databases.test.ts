@@ -332,6 +332,21 @@ test.runIf(hasPython)(
   },
 );
 
+test.runIf(hasPython)(
+  'a database into which its program has written is restored at the first click',
+  async () => {
+    const { folder, at } = await makePlace({});
+    const pid = await startShop(folder);
+    const { id } = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
+    process.kill(pid, 'SIGUSR1');
+    await expect.poll(() => existsSync(at('taken'))).toBe(true);
+    const plan = await points.preview(id);
+    const files = plan.ok ? plan.files : [];
+    expect(await points.restore(id, files)).toMatchObject({ ok: true, changed: [] });
+    expect(ordersIn(folder)).toBe('bread');
+  },
+);
+
 const waysBack = [
   ['restore', 'rm shop.db*'],
   ['undo', 'rm shop.db*'],

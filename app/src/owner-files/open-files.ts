@@ -73,11 +73,12 @@ export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean
  * Has SQLite move what programs have last written to their open databases from the journals into the databases' own
  * files. If an agent puts another database in place and only looks at it, SQLite takes the old journal for that one's
  * and deletes it. Call this before a command and, so that only new work changes the files between two commands, after
- * it. `files`: the folder's files, or at least its journals. Returns the paths of these databases in the folder.
+ * it. `files`: the folder's files, or at least its journals; by default the open ones. Returns the paths of these
+ * databases in the folder.
  */
-export async function settleOpenDatabases(folder: string, files: Iterable<string>): Promise<string[]> {
+export async function settleOpenDatabases(folder: string, files?: Iterable<string>): Promise<string[]> {
   const unsettled: string[] = [];
-  for (const rel of files) {
+  for (const rel of files ?? [...(await ownersOpenFiles(folder))].map((place) => pathBelow(folder, place))) {
     const database = rel.endsWith(NEW_ROWS) && canAskDatabases() ? besideJournal(rel) : '';
     const journal = database && (await lstat(join(folder, rel)).catch(() => undefined));
     const itself = journal && journal.size && (await lstat(join(folder, database)).catch(() => undefined));

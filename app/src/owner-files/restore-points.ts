@@ -14,6 +14,7 @@ import type {
   Uncovered,
 } from '../shared/records/restore.ts';
 import { inUse } from './files-in-use.ts';
+import { settleOpenDatabases } from './open-files.ts';
 import { takePoint, uncoveredIn } from './point-copies.ts';
 import * as store from './point-store.ts';
 import { putBack, type Begins } from './put-back.ts';
@@ -118,6 +119,7 @@ export async function preview(id: string): Promise<RestorePreview | RestoreRefus
 
 async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefusal> {
   const { id, folder, at, manifest } = target.point;
+  await settleOpenDatabases(folder); // the restore does this first, and would take it for a change since the preview
   const {
     files,
     databases: _,
