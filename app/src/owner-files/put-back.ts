@@ -155,6 +155,7 @@ async function putBackFiles(
   }
 
   const differs = new Map(files.map(({ rel, does }) => [rel, does]));
+  const seen = new Map(files.map((file) => [file.rel, file.seen]));
   const belongsTo = restoredTogether([...point.manifest, ...differs.keys()]);
   /**
    * Sets of files that are useless without each other, such as a database server's. These stay as they are, because the
@@ -272,7 +273,11 @@ async function putBackFiles(
       !ownModes.has(rel) &&
       (repositoryOf(rel) ||
         besides.some((other) => other.rel === rel) ||
-        !touched.some((file) => file.rel === rel && file.was?.size !== file.now?.size)),
+        // a link may have been where the file is now
+        !touched.some(
+          ({ was, now, ...file }) =>
+            file.rel === rel && was?.size !== now?.size && (was !== null || !seen.get(rel)),
+        )),
   );
   const marks = await mapFewAtOnce(
     MOST_AT_ONCE,

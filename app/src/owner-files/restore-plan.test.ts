@@ -113,6 +113,16 @@ test("the owner's own work is marked, and a restore touches only what was confir
   expect(undoing.filter(({ yours }) => yours)).toEqual([]);
 });
 
+test('a restore that has put files in the places of links can be undone at once', async () => {
+  const { at, agentRuns, planOf, newest } = await setUp({ photo: 'photo', 'print/photo': 'photo' });
+  await agentRuns(() => {
+    rmSync(at('print/photo'));
+    symlinkSync('../photo', at('print/photo'));
+  });
+  expect(await restore(await newest())).toMatchObject({ ok: true });
+  expect(await planOf(await newest())).toEqual([expect.not.objectContaining({ yours: expect.anything() })]);
+});
+
 test('the only copy of a file that an agent moved in is asked about, and folders that were swapped go back', async () => {
   const { computer, folder, at, agentRuns, planOf, newest } = await setUp({
     '2025/list': '25',
