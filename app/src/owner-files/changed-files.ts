@@ -62,7 +62,7 @@ export interface ChangedFile {
 
 /** Files in `.git` that aren't a part of the history or of what is checked out, such as hooks. */
 const SETTING =
-  /[/\\]\.git[/\\](?!(objects|refs|logs|reftable|worktrees|modules)[/\\]|(packed-refs|shallow)$)/;
+  /[/\\]\.git[/\\](?!(objects|refs|logs|reftable|worktrees|modules)[/\\]|(packed-refs|shallow|COMMIT_EDITMSG)$)/;
 
 interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first' | 'versions'> {
   /**

@@ -273,6 +273,20 @@ test('“Changes” lists the keys, hooks and settings that an agent has deleted
   expect((await changes(talk)).files).toEqual([]);
 });
 
+test('the message of a commit that a hook has refused comes back', async () => {
+  const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+  run('printf "#!/bin/sh\ngrep -q Fixes \\$1" > .git/hooks/commit-msg; chmod +x .git/hooks/commit-msg');
+  run('git commit -m "New prices" || true');
+  const id = await takePoint();
+  await agentRuns(id, `git ${COMMIT} "Typo. Fixes #1"`);
+  await restoreProposed(id);
+  expect(run('cat .git/COMMIT_EDITMSG')).toBe('New prices\n');
+  run(`git ${COMMIT} "New prices. Fixes #2"`);
+  const later = await takePoint();
+  run(`git ${COMMIT} "Later. Fixes #3"`);
+  expect(await restoreProposed(later)).toEqual([]);
+});
+
 test('a version that was only staged comes back as a stash after an agent’s commit', async () => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
   run('echo offer > b; git add b; echo try > b');

@@ -80,6 +80,9 @@ const CHECKOUT = 'HEAD';
 
 const SETTINGS = 'config';
 
+/** The file in which git keeps the message of the latest commit, also if that commit has failed. */
+const MESSAGE = 'COMMIT_EDITMSG';
+
 /**
  * How repositories differ from the restore point. Settings, hooks and the checkout are listed by their own paths, all
  * else by the repository's folder.
@@ -321,6 +324,7 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     const [, tree] = TREE_SETTING.exec(file) ?? [];
     if (tree && !(await isThere(join(present, tree, CHECKOUT)))) continue;
     if (!tree && (PASSING.test(file) || HISTORY.test(file) || UNDER_WAY.test(file))) continue;
+    if (file === MESSAGE && (await isCommitted(repository))) continue;
     const state = await compare(repository, file);
     if (state === 'same') continue;
     if (state === 'changed' && file === SETTINGS && canAsk(repository) && (await areSettingsBack(repository)))
@@ -336,6 +340,15 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     if (!files.includes(file) && !(await isLink(join(present, file))))
       differences.push({ rel: join(rel, file), does: 'remove' });
   return differences;
+}
+
+/** Whether the message in the saved `MESSAGE` is that of a commit. Otherwise a hook may have refused that commit. */
+async function isCommitted({ saved }: Repository): Promise<boolean> {
+  const [message, log] = await Promise.all(
+    [MESSAGE, 'logs/HEAD'].map(async (file) => String(await readFile(join(saved, file)).catch(() => ''))),
+  );
+  const [subject] = /^[^#\s].*/m.exec(message!) ?? [];
+  return !subject || log!.includes(`: ${subject.trimEnd()}\n`);
 }
 
 /** A git repository's hooks, without git's samples, and its own lists of ignored files and the like. */

@@ -9,7 +9,7 @@ import { gitIn } from './git.ts';
 
 /** Files that git makes again or that nobody misses. */
 export const PASSING =
-  /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|gc\.(log|pid)|info\/refs|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
+  /^((ORIG|FETCH)_HEAD|gc\.(log|pid)|info\/refs|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
 
 /** The state of a merge, rebase or commit in preparation. It only fits the commit on which it began. */
 export const UNDER_WAY =
