@@ -447,9 +447,14 @@ function joined(earlier: FileChange[], later: FileChange[]): FileChange[] {
 interface Move {
   at: number;
   version: string;
+  /**
+   * The new paths of all files that were moved together and had this version. Which of them had which name before isn't
+   * known.
+   */
+  places: string[];
 }
 
-/** See `OwnersChanges`. Leaves out a file if the same command moved others with its size and time. */
+/** See `OwnersChanges`. Files that were moved together and had the same size and time count only if all are gone. */
 async function goneAfterMove(
   steps: StepChanges[],
   isMadeAnew: (place: string, move: Move) => boolean,
@@ -471,17 +476,30 @@ async function goneAfterMove(
       if ((now || (first === place && movedBefore.has(place))) && !isByOwner(step)) continue;
       presentPlaces.delete(first);
       const version = was && !isByOwner(step) ? versionOf(was) : '';
-      const [to] = come.get(version) ?? [];
-      if (to && come.get(version)?.length === 1 && left.get(version)?.length === 1) {
+      const places = come.get(version) ?? [];
+      const to = places[left.get(version)?.indexOf(place) ?? -1];
+      if (to && places.length === left.get(version)?.length) {
         moved.set(first, to);
-        moves.set(first, { at: step.at, version });
+        moves.set(first, { at: step.at, version, places });
       }
     }
     for (const [first, place] of moved) presentPlaces.set(first, place);
   }
+  const notMovedAgain = new Set(presentPlaces.values());
+  const isGone = async (place: string, move: Move) =>
+    notMovedAgain.has(place) && (!(await isThere(place)) || isMadeAnew(place, move));
+  /** Which files moved together are all gone; the keys are their `places`. */
+  const areGone = new Map<string[], boolean>();
   const gone = new Set<string>();
-  for (const [first, place] of presentPlaces)
-    if (!(await isThere(place)) || isMadeAnew(place, moves.get(first)!)) gone.add(first);
+  for (const first of presentPlaces.keys()) {
+    const move = moves.get(first)!;
+    const { places } = move;
+    if (!areGone.has(places)) {
+      areGone.set(places, true);
+      for (const place of places) if (!(await isGone(place, move))) areGone.set(places, false);
+    }
+    if (areGone.get(places)) gone.add(first);
+  }
   return gone;
 }
 

@@ -330,6 +330,18 @@ test('photos that the owner deleted after an agent had renamed them are asked ab
   expect(Object.keys(readFolder(folder))).toContain('1');
 });
 
+test('payments that were sent and deleted under the names that an agent gave them are asked about', async () => {
+  const { at, agentRuns, planOf, newest } = await setUp({ 1: 'pay 100', 2: 'pay 200' }); // with the same size and time
+  await agentRuns(() => ['1', '2'].forEach((name) => renameSync(at(name), at(`May ${name}`))));
+  const id = await newest();
+  const recreated = async () =>
+    (await planOf(id)).flatMap(({ does, yours }) => (does === 'recreate' ? [yours] : []));
+  rmSync(at('May 1'));
+  expect(await recreated()).toEqual([undefined, undefined]); // nothing tells which of the two was deleted
+  rmSync(at('May 2'));
+  expect(await recreated()).toEqual(['yes', 'yes']);
+});
+
 test("the owner's latest offer stays where an agent has moved it, also over an older one", async () => {
   const { folder, at, agentRuns, planOf, newest } = await setUp({
     offer: 'May',
