@@ -342,6 +342,21 @@ test('payments that were sent and deleted under the names that an agent gave the
   expect(await recreated()).toEqual(['yes', 'yes']);
 });
 
+test('photos get their dates back although the only other change is the owner’s', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({ photo: 'photo' });
+  const { mtimeMs } = statSync(at('photo'));
+  await agentRuns(() => utimesSync(at('photo'), 1000, 1000));
+  fillFolder(folder, { list: 'of photos' });
+  const id = await newest();
+  const plan = await planOf(id);
+  expect(plan.map(({ rel, yours }) => [rel, yours])).toEqual([
+    ['list', 'yes'],
+    ['photo', undefined],
+  ]);
+  await restore(id, plan.slice(1));
+  expect(statSync(at('photo')).mtimeMs).toBe(mtimeMs);
+});
+
 test("the owner's latest offer stays where an agent has moved it, also over an older one", async () => {
   const { folder, at, agentRuns, planOf, newest } = await setUp({
     offer: 'May',

@@ -113,10 +113,6 @@ export async function planRestore(
     if (found?.isFile() && found.nlink > 1) joined.add(rel);
   }
   for (const rel of joined) differing.push({ rel, does: 'replace' });
-  // Files that differ only in their date are restored too, to keep photos in order. They are listed only if nothing
-  // else differs.
-  if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
-    differing.push(...dated);
   differing.push(...besides, ...behindLinks);
   const newer = new Map<string, string>();
   const movedAway: string[] = [];
@@ -176,8 +172,7 @@ export async function planRestore(
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe', isNeeded: true } : yours && { yours }) };
   });
   await markDeleted(target, files, owners);
-  const isSameButDated = new Set(dated.map(({ rel }) => rel));
-  const listed = new Map(files.flatMap((file) => (isSameButDated.has(file.rel) ? [] : [[file.rel, file]])));
+  const listed = new Map(files.map((file) => [file.rel, file]));
   const removes = files.some(({ does, yours }) => does === 'remove' && !yours);
   const isInRepository = repositoryAmong(point.repositories);
   /** Files that agents have put back as they were, by `git checkout` for example: the owner's later work is lost. */
@@ -219,8 +214,7 @@ export async function planRestore(
   );
   for (const { file } of needed) Object.assign(file, { yours: 'maybe', isNeeded: true });
   const isReverted = new Set(reverted.map(({ rel }) => rel));
-  if (reverted.length)
-    files = [...files.filter(({ rel }) => !isSameButDated.has(rel) && !isReverted.has(rel)), ...reverted];
+  files = [...files.filter(({ rel }) => !isReverted.has(rel)), ...reverted];
   const besideOthers = displaced.filter(
     ({ rel, copy, isOptional }) =>
       isWanted(rel, newer.has(rel)) || (!isOptional && copy !== savedCopy(point.id, rel)),
@@ -244,6 +238,11 @@ export async function planRestore(
     if (file.does === 'remove' && !file.yours && projectOf(file.rel))
       Object.assign(file, { yours: 'maybe', isNeeded: true });
   files.push(...newRepositories);
+  // Files that differ only in their date are restored too, to keep photos in order. They are listed only if there is
+  // nothing else to restore unasked.
+  if (files.every(({ yours }) => yours))
+    for (const { rel, does } of dated)
+      if (!newer.has(rel)) files.push({ rel, does, seen: await versionMark(join(folder, rel)) });
   files.sort((a, b) => inOrder.compare(a.rel, b.rel));
   const planned: PlannedFile[] = [];
   for (const file of asChosenTogether(files, point.manifest)) {
