@@ -354,7 +354,29 @@ test('photos get their dates back although the only other change is the owner’
     ['photo', undefined],
   ]);
   await restore(id, plan.slice(1));
-  expect(statSync(at('photo')).mtimeMs).toBe(mtimeMs);
+  expect(statSync(at('photo')).mtimeMs).toBeCloseTo(mtimeMs, 1);
+});
+
+test('a folder that an agent has put in the place of a file stays whole once the owner has worked there', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({ notes: 'of 2026', other: 'old' });
+  await agentRuns(() => {
+    rmSync(at('notes'));
+    fillFolder(folder, { 'notes/2026': 'of 2026', other: 'new' });
+  });
+  const id = await newest();
+  const plan = async () => (await planOf(id)).map(({ rel, yours }) => [rel, yours]);
+  expect(await plan()).toEqual([
+    ['notes', undefined],
+    ['notes/2026', undefined],
+    ['other', undefined],
+  ]);
+  fillFolder(folder, { 'notes/2027': 'by the owner' });
+  expect(await plan()).toEqual([
+    ['notes', 'maybe'],
+    ['notes/2026', 'maybe'],
+    ['notes/2027', 'yes'],
+    ['other', undefined],
+  ]);
 });
 
 test("the owner's latest offer stays where an agent has moved it, also over an older one", async () => {

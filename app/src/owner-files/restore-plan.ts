@@ -238,6 +238,13 @@ export async function planRestore(
     if (file.does === 'remove' && !file.yours && projectOf(file.rel))
       Object.assign(file, { yours: 'maybe', isNeeded: true });
   files.push(...newRepositories);
+  // where a file or link was, there may now be a folder in which the owner has worked; all of it stays or all of it goes
+  const withOwners = foldersAbove(files.flatMap(({ rel, yours }) => (yours ? rel : [])));
+  const inTheirPlace = repositoryAmong(
+    files.flatMap(({ rel, does }) => (does !== 'remove' && withOwners.has(rel) ? rel : [])),
+  );
+  for (const file of files)
+    if (!file.yours && inTheirPlace(file.rel)) Object.assign(file, { yours: 'maybe', isNeeded: true });
   // Files that differ only in their date are restored too, to keep photos in order. They are listed only if there is
   // nothing else to restore unasked.
   if (files.every(({ yours }) => yours))
