@@ -60,7 +60,7 @@ export interface Holder {
  * Maps the `fileId` of deleted files to the places where they were. The system only tells by which name they were
  * deleted, and somebody may have renamed them before, as when a log is packed.
  */
-export type FormerPlaces = ReadonlyMap<string, string>;
+export type FormerPlaces = ReadonlyMap<string, string[]>;
 
 /** The programs that have these files open, by path. Empty on other systems than Linux. */
 export async function holdersOf(
@@ -102,20 +102,21 @@ async function holdersAmong(
     if (Number(pid) === process.pid) continue;
     for (const { path: open, facts, id } of filesOf(pid)) {
       const former = formerPlaces.size && DELETED.test(open) ? formerPlaces.get(id?.() ?? '') : undefined;
-      const itself = former ?? (wanted.has(open) ? open : open.replace(DELETED, ''));
-      const path = wanted.has(itself) ? itself : lockedBy(itself);
-      if (!wanted.has(path)) continue;
-      const flags = flagsOf(facts());
-      const holder = {
-        pid,
-        program: nameOf(pid),
-        writes: (flags & WRITABLE) > 0,
-        appends: (flags & APPENDING) > 0,
-      };
-      holders.set(path, [
-        ...(holders.get(path) ?? []),
-        { ...holder, hasOld: path === itself && path !== open },
-      ]);
+      for (const itself of former ?? [wanted.has(open) ? open : open.replace(DELETED, '')]) {
+        const path = wanted.has(itself) ? itself : lockedBy(itself);
+        if (!wanted.has(path)) continue;
+        const flags = flagsOf(facts());
+        const holder = {
+          pid,
+          program: nameOf(pid),
+          writes: (flags & WRITABLE) > 0,
+          appends: (flags & APPENDING) > 0,
+        };
+        holders.set(path, [
+          ...(holders.get(path) ?? []),
+          { ...holder, hasOld: path === itself && path !== open },
+        ]);
+      }
     }
   }
   return holders;

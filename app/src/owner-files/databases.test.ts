@@ -502,12 +502,12 @@ test.runIf(hasPython && process.platform === 'linux')(
   },
 );
 
-test.runIf(hasPython && process.platform === 'linux')(
-  'a database that an agent has moved twice while a shop uses it comes back with the latest orders',
-  async () => {
+test.runIf(hasPython && process.platform === 'linux').each(['mkdir older; mv old/* older', 'rm -r old'])(
+  'a database that an agent has moved while a shop uses it comes back with the latest orders after %j',
+  async (next) => {
     const { folder, at } = await makePlace({ page: 'old' });
     const pid = await startShop(folder);
-    for (const command of ['mkdir old; mv shop.db* old', 'mkdir older; mv old/* older']) {
+    for (const command of ['mkdir old; mv shop.db* old', next]) {
       const end = await beforeStep(folder, origin, {
         kind: 'run_command',
         agent_id: 'maya',
@@ -523,6 +523,26 @@ test.runIf(hasPython && process.platform === 'linux')(
     const point = (await points.list()).at(-1);
     expect(await points.restore(point!.id)).toMatchObject({ ok: true });
     expect(ordersIn(folder)).toBe('bread rolls');
+    expect(Object.keys(readFolder(folder))).toEqual(['open', 'page', 'shop.db']);
+  },
+);
+
+test.runIf(hasPython && process.platform === 'linux')(
+  'a restore point holds a database that an agent has copied over one in use, without rows of the old one',
+  async () => {
+    const { folder } = await makePlace({ page: 'old' });
+    const pid = await startShop(folder);
+    const make = 'CREATE TABLE orders (name); INSERT INTO orders VALUES (5)';
+    const command = `/usr/bin/python3 -c 'import sqlite3; sqlite3.connect("new").executescript("${make}")'; cp new shop.db`;
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+    await end?.();
+    const point = await points.before({ folder, reason: 'run_command' });
+    process.kill(pid, 'SIGKILL');
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    rmSync(`${folder}/shop.db`);
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+    expect(ordersIn(folder)).toBe('5');
   },
 );
 

@@ -52,8 +52,9 @@ def is_kept(database): # by a program that lets nobody even read, as some librar
 
 def settle(database): # as far as others let it
   database.execute('PRAGMA busy_timeout = 0')
-  try: database.execute('PRAGMA wal_checkpoint(PASSIVE)').fetchall()
-  except sqlite3.Error: pass
+  for way in ('PASSIVE', 'TRUNCATE'): # the second one locks the database, so it finds nothing left to move
+    try: database.execute('PRAGMA wal_checkpoint(' + way + ')').fetchall()
+    except sqlite3.Error: pass
 
 def saved(path, scratch):
   journals = [end for end in (b'-wal', b'-journal') if os.path.exists(path + end)]

@@ -53,7 +53,8 @@ export async function waysBack(
     savedCopy(point.id, rel),
   );
   for (const [rel, closeFirst] of writersOf) ways.set(rel, { closeFirst });
-  const holders = await holdersOf(rels.flatMap(partsOf), await placesOfHeld(point.at_ms));
+  const formerPlaces = await placesOfHeld(point.at_ms);
+  const holders = await holdersOf(rels.flatMap(partsOf), formerPlaces);
   for (const rel of holders.size ? rels : []) {
     if (ways.has(rel)) continue;
     const all = partsOf(rel).flatMap((path) => holders.get(path) ?? []);
@@ -76,14 +77,13 @@ export async function waysBack(
       ways.set(rel, canGoOn ? 'in place' : { closeFirst: namesOf(writers) });
     }
   }
-  const isMoved = [...ways.values()].some((way) => typeof way === 'string')
-    ? await movedWhileOpen(point)
-    : undefined;
   for (const [rel, way] of ways) {
     const path = join(folder, rel);
+    const found = typeof way === 'string' && (await unlessMissing(lstat(path)));
+    const former = found ? formerPlaces.get(fileId(found))?.at(-1) : undefined;
     // an agent has moved the program's file here: if it were overwritten, the program would get the content of another
     // file
-    if (typeof way === 'string' && (await isMoved?.(path)))
+    if (former && former !== path)
       ways.set(rel, { closeFirst: namesOf(partsOf(rel).flatMap((part) => holders.get(part) ?? [])) });
   }
   for (const rel of await openElsewhere(
@@ -95,15 +95,16 @@ export async function waysBack(
 }
 
 /**
- * The former places of files that agents have deleted or replaced since the time `since`, while a program had them
- * open.
+ * The former places of files that agents have deleted, replaced or moved since the time `since`, while a program had
+ * them open.
  */
 export async function placesOfHeld(since: number): Promise<FormerPlaces> {
-  const places = new Map<string, string>();
+  const places = new Map<string, string[]>();
   for (const { folder, files } of await changesSince(since, () => true))
     for (const { rel, held } of files) {
       const facts = held && (await heldFacts(held.path));
-      if (facts && !facts.isElsewhere) places.set(fileId(facts), join(folder, rel));
+      const id = facts && fileId(facts);
+      if (id) places.set(id, [...(places.get(id) ?? []), join(folder, rel)]);
     }
   return places;
 }
@@ -117,25 +118,12 @@ export async function writersOfMoved(since: number, known: ReadonlyMap<string, s
   const moved = new Map<string, string>();
   for (const step of await changesSince(since, () => true))
     for (const change of step.files) {
-      const place = change.held && !change.now && (await placeOfMoved(change, step));
-      if (place && !known.has(place)) moved.set(place, join(step.folder, change.rel));
+      const { rel, held, now } = change;
+      const place = held && !now && (await placeOfMoved(change, step));
+      if (place && place !== held.path && !known.has(place)) moved.set(place, join(step.folder, rel));
     }
   const writers = moved.size ? await ownersWriters(moved.keys()) : [];
   return new Map([...writers].map(([place, programs]) => [moved.get(place)!, programs]));
-}
-
-/** Returns a test: whether an agent has moved a file here since the restore point, while a program had it open. */
-async function movedWhileOpen({ at_ms }: Saved['point']) {
-  const inodes = new Map<number, string>();
-  for (const { folder, files } of await changesSince(at_ms, () => true))
-    for (const { rel, held } of files) {
-      const facts = held && (await heldFacts(held.path));
-      if (facts?.isElsewhere) inodes.set(facts.ino, join(folder, rel));
-    }
-  return async (path: string) => {
-    const { ino = 0 } = (await unlessMissing(lstat(path))) ?? {};
-    return inodes.has(ino) && inodes.get(ino) !== path;
-  };
 }
 
 /**

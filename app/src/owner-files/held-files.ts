@@ -15,6 +15,7 @@ import { fileId, filesWrittenBelow, ownersWriters } from '../foundation/programs
 import { makeTurns } from '../foundation/turns.ts';
 import { dropJournals, haveSameBytes, isDatabase, SHARED } from './databases.ts';
 import { pieceOf } from './file-sets.ts';
+import { isOutsidePoints } from './point-store.ts';
 
 /**
  * How often the app looks whether programs have written into deleted files. After each copy, a file isn't copied again
@@ -219,15 +220,17 @@ export async function close(path: string) {
   for (const file of parts?.values() ?? []) await file.close();
 }
 
-/**
- * The facts of the file that has the app's hard link `path`, or of the part of a database with this ending.
- * `isElsewhere` tells whether it still has another path.
- */
-export async function heldFacts(path: string, ending = '') {
+/** The facts of the file that has the app's hard link `path`, or of the part of a database with this ending. */
+export const heldFacts = (path: string, ending = '') => {
   const file = openFiles.get(path)?.parts.get(ending);
-  const found = await (file ? file.stat() : lstat(path + ending)).catch(() => undefined);
-  const others = file && !(await isHidden(file)) ? 0 : 1;
-  return found && { ino: found.ino, dev: found.dev, isElsewhere: found.nlink > others };
+  return (file ? file.stat() : lstat(path + ending)).catch(() => undefined);
+};
+
+/** Whether the file with this hard link, or the part of a database with this ending, still has a path of its own. */
+export async function isElsewhere(path: string, ending = ''): Promise<boolean> {
+  const [file, found] = [openFiles.get(path)?.parts.get(ending), await heldFacts(path, ending)];
+  if (file && found) return found.nlink > ((await isHidden(file)) ? 1 : 0);
+  return found !== undefined && isOutsidePoints(found);
 }
 
 /** Whether the file with this hard link exists, but not at `place`: it was deleted, moved or replaced there. */
@@ -265,8 +268,9 @@ export async function keepDeleted(path: string): Promise<boolean> {
     await heldFacts(path, '-wal'),
     await lstat(`${own.place}-wal`).catch(() => undefined),
   ];
-  const isJournalApart = journal && (!journal.isElsewhere || (left && fileId(left) === fileId(journal)));
-  if ((await heldFacts(path))?.isElsewhere && !isJournalApart) {
+  const isJournalApart =
+    journal && (!(await isElsewhere(path, '-wal')) || (left && fileId(left) === fileId(journal)));
+  if ((await isElsewhere(path)) && !isJournalApart) {
     await close(path);
     return false;
   }

@@ -10,7 +10,7 @@ import { lstat, rm } from '../foundation/exact-names.ts';
 import { fileId, isOpenAnywhere } from '../foundation/programs-using-files.ts';
 import { besideJournal, isDatabase, SHARED } from './databases.ts';
 import type { SurveyedFile } from './folder-survey.ts';
-import { heldFacts, isCopied } from './held-files.ts';
+import { heldFacts, isCopied, isElsewhere } from './held-files.ts';
 
 export interface Journal {
   /** The result of `journalId`. */
@@ -64,7 +64,7 @@ export async function dropOldJournals(
     const [journal, present] = [await look(path), await look(place)];
     if (!journal || journalId(journal) !== id || !present || fileId(present) === database) continue;
     const [second = '', earlier] = [held.get(beside), await earlierOf(beside)];
-    const mayComeBack = isAtWork && (!second || (await heldFacts(second))?.isElsewhere);
+    const mayComeBack = isAtWork && (!second || (await isElsewhere(second)));
     if (mayComeBack || !(await isDatabase(place)) || (await isCopied(place, second, earlier))) continue;
     const own = second && (await heldFacts(second, rel.slice(beside.length)));
     const isOwn = own && fileId(own) === fileId(journal);

@@ -3,7 +3,8 @@
  * hard link: if the command deletes the file, what the program still writes into it isn't lost. See `held-files.ts`.
  */
 import { dirname, join } from 'node:path';
-import { lstat, mkdir } from '../foundation/exact-names.ts';
+import { lstat, lstatSync, mkdir } from '../foundation/exact-names.ts';
+import { versionOf } from '../foundation/known-replace.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
 import { openToOthers } from '../foundation/other-accounts.ts';
 import { ownersOpenFiles, ownersWriters } from '../foundation/programs-using-files.ts';
@@ -70,29 +71,31 @@ export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean
 }
 
 /**
- * Has SQLite move what programs have last written to their open databases from the journals into the databases' own
- * files. If an agent puts another database in place and only looks at it, SQLite takes the old journal for that one's
- * and deletes it. Call this before a command and, so that only new work changes the files between two commands, after
- * it. `files`: the folder's files, or at least its journals; by default the open ones. Returns the paths of these
- * databases in the folder.
+ * Maps the journals of open databases to their versions after they were last emptied. A program may prevent that for
+ * hours, and then it isn't tried again before the journal changes.
  */
-export async function settleOpenDatabases(folder: string, files?: Iterable<string>): Promise<string[]> {
-  const unsettled: string[] = [];
-  for (const rel of files ?? [...(await ownersOpenFiles(folder))].map((place) => pathBelow(folder, place))) {
-    const database = rel.endsWith(NEW_ROWS) && canAskDatabases() ? besideJournal(rel) : '';
-    const journal = database && (await lstat(join(folder, rel)).catch(() => undefined));
-    const itself = journal && journal.size && (await lstat(join(folder, database)).catch(() => undefined));
-    if (itself && itself.mtimeMs < journal.mtimeMs) unsettled.push(database);
-  }
-  const open = new Set(unsettled.length ? await ownersOpenFiles(folder) : []);
+const settled = new Map<string, string | undefined>();
+
+/**
+ * Has SQLite move what programs have last written to their open databases from the journals into the databases' own
+ * files, and empty the journals: if an agent puts another database in place, SQLite takes the old journal for that
+ * one's. Call this before a command and, so that only new work changes the files between two commands, after it. Does
+ * nothing if the `journals` that are known in the folder haven't changed.
+ */
+export async function settleOpenDatabases(folder: string, journals?: Iterable<string>) {
+  const isUnsettled = (journal: string) =>
+    journal.endsWith(NEW_ROWS) &&
+    Boolean(lstatSync(journal, { throwIfNoEntry: false })?.size) &&
+    settled.get(journal) !== versionOf(journal);
+  const isNeeded = !journals || [...journals].some((rel) => isUnsettled(join(folder, rel)));
+  const open = new Set(isNeeded && canAskDatabases() ? await ownersOpenFiles(folder) : []);
   // if only one of the two is open, an agent may have replaced the database under the program that has it open, and the
   // journal may belong to the old one
-  const areBothOpen = (rel: string) => ['', NEW_ROWS].every((ending) => open.has(join(folder, rel) + ending));
-  const settled = unsettled.filter(areBothOpen);
-  await settleJournals(settled.map((rel) => join(folder, rel))).catch((failure: Error) =>
+  const unsettled = [...open].filter((path) => open.has(besideJournal(path)) && isUnsettled(path));
+  await settleJournals(unsettled.map(besideJournal)).catch((failure: Error) =>
     console.error(`rows stay in a database's journal: ${failure.message}`),
   );
-  return settled;
+  for (const journal of unsettled) settled.set(journal, versionOf(journal));
 }
 
 export async function releaseHeld({ folder, held, timesOfLinks }: Watched) {
@@ -167,7 +170,7 @@ export async function movedByPrograms(
   for (const { rel, now } of changes) {
     const path = now ? undefined : held.get(rel);
     const old = path ? await heldFacts(path) : undefined;
-    for (const place of old?.isElsewhere ? made : []) {
+    for (const place of old ? made : []) {
       const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
       if (!old || ino !== old.ino || dev !== old.dev) continue;
       // if the owner's program is still writing the file, an agent may have renamed it, not the program

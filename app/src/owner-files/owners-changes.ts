@@ -11,6 +11,7 @@ import { isByOwner, versionOf } from './agents-changes.ts';
 import { holdsNothing, NEW_ROWS } from './databases.ts';
 import { type Version, versionAmong, isUnknown } from './file-versions.ts';
 import { repositoryAmong } from './folder-survey.ts';
+import { placesOfHeld } from './files-in-use.ts';
 import { gitFolderOf } from './git-history.ts';
 import { heldFacts } from './held-files.ts';
 import { markAt, modeIn, modeOfNewFiles, savedMark } from './marks.ts';
@@ -392,6 +393,13 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     return false;
   }
 
+  /** Further places of files that agents have moved while a program had them open. They come back at their first. */
+  const passed = new Set(
+    [...(await placesOfHeld(since)).values()].flatMap(([first = '', ...others]) =>
+      inOrder(first).at(-1)?.wasOpen ? others : [],
+    ),
+  );
+  const isGoneNow = (place: string) => inOrder(place).at(-1)?.now.state === null && !passed.has(place);
   return {
     of,
     inRepository,
@@ -401,7 +409,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     // file was then at both places, or at neither
     goneAfterMove: await goneAfterMove(withoutParts(steps), isMadeAnew),
     changed: [...changes.keys()],
-    gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
+    gone: [...changes.keys()].filter(isGoneNow),
     joined: [...new Set(steps.flatMap((step) => (step.joined ?? []).map((rel) => join(step.folder, rel))))],
   };
 }

@@ -46,6 +46,7 @@ import {
 
 /** Takes a restore point. `request.folder` is a real path. Throws only if the point's record can't be written. */
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
+  if (!request.only) await settleOpenDatabases(request.folder);
   const point = await newPoint(request);
   await mkdir(join(home, point.id), { recursive: true, mode: 0o700 });
   const outcome = await copyFolder(point, request.mostFiles).catch(async (failure: Error) => {
@@ -153,17 +154,6 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
   if (mostFiles && !found.complete)
     return { skipped: 'too_large' as const, uncovered: uncoveredPart([], false)! };
   const files = [...held.files, ...held.history];
-  const settled = new Set(
-    await settleOpenDatabases(
-      folder,
-      found.files.map(({ rel }) => rel),
-    ),
-  );
-  for (const file of settled.size ? files : []) {
-    const isSettled = settled.has(besideJournal(file.rel) || file.rel);
-    const now = isSettled && (await lstatIfThere(join(folder, file.rel)));
-    if (now) Object.assign(file, factsOf(now));
-  }
   // done before copying, so that Linux notes all changes from then on. Otherwise the next restore point might use an
   // outdated copy again
   await noteNextChanges(found.files.map(({ rel, ctimeMs }) => [join(folder, rel), ctimeMs]));

@@ -1,5 +1,6 @@
 /** Restore points on disk. Each point is a folder with a record and with copies of the files. */
 import { randomUUID } from 'node:crypto';
+import type { Stats } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { atomicWrite } from '../foundation/atomic-write.ts';
 import { entriesOf, lstat, readFile, rm, writeFile } from '../foundation/exact-names.ts';
@@ -147,10 +148,27 @@ export function laterCopy(id: string): string {
 
 /** When a program last wrote into a file that an agent had deleted while it was open; 0 if this point has none. */
 export async function lastWrittenInto(id: string): Promise<number> {
+  const times = (await laterCopies(id)).map(({ mtimeMs }) => mtimeMs);
+  return Math.max(0, ...times.filter((time) => time <= Date.now()));
+}
+
+/**
+ * Whether a file with a hard link in a restore point has a path elsewhere too. Several restore points may have links to
+ * it: an agent has then moved it while a program had it open.
+ */
+export async function isOutsidePoints({ nlink, ino, dev }: Stats): Promise<boolean> {
+  const isIt = (other: Stats) => other.ino === ino && other.dev === dev;
+  let outside = nlink;
+  for (const id of nlink > 1 ? await storedIds() : []) outside -= (await laterCopies(id)).filter(isIt).length;
+  return nlink > 1 && outside > 0;
+}
+
+/** The facts about the files that a restore point has at paths from `laterCopy`. */
+async function laterCopies(id: string): Promise<Stats[]> {
   const folder = join(home, id, 'later');
   const names = await entriesOf(folder).catch(() => []);
-  const found = await Promise.all(names.map(({ name }) => lstat(join(folder, name)).catch(() => undefined)));
-  return Math.max(0, ...found.map((file) => file?.mtimeMs ?? 0).filter((time) => time <= Date.now()));
+  const found = names.map(({ name }) => lstat(join(folder, name)).catch(() => undefined));
+  return (await Promise.all(found)).filter((file) => file !== undefined);
 }
 
 /** Writes a restore point's record. Call this last: a point without a record doesn't exist. */

@@ -26,6 +26,8 @@ import { changeTimesSince } from './step-changes.ts';
 
 export interface RemovalPlan {
   remove: string[];
+  /** The names of files that are hard links to files which were there already. */
+  furtherNames: Set<string>;
   /** Repositories made after the restore point was taken. */
   repositories: string[];
   left_alone: number;
@@ -46,7 +48,8 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const lost = await lostSince(target);
   if (!now.complete || !point.excluded_complete) {
     const remove_skipped = now.complete ? 'excluded_list_truncated' : 'folder_too_large_to_list';
-    return { remove: [], repositories: [], left_alone: unsaved.length, remove_skipped, lost };
+    const none = { remove: [], furtherNames: new Set<string>(), repositories: [] };
+    return { ...none, left_alone: unsaved.length, remove_skipped, lost };
   }
   const broughtBack = new Set(point.brought_back);
   // files that didn't fit into the point, and folders that couldn't be read then, whose files may be the owner's
@@ -69,12 +72,16 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
    */
   const goes = (file: SurveyedFile) => isNew(file) || renamed.has(file) || folders.has(file.rel);
   const remove = candidates.filter(goes).map(({ rel }) => rel);
+  const inodes = new Set(now.files.map(({ rel, inode }) => (saved.has(rel) ? inode : undefined)));
+  const isFurther = ({ inode }: SurveyedFile) => inode !== undefined && inodes.has(inode);
+  const furtherNames = new Set(now.files.filter(isFurther).map(({ rel }) => rel));
   const left_alone = unsaved.length - remove.length;
   const isInRepository = repositoryAmong(now.repositories);
   const empty = now.emptyFolders.filter((rel) => !isInRepository(rel) && !wasUnseen(rel));
   remove.push(...(await newFolders(point, empty)));
   const come = await newFolders(point, now.repositories);
-  return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, lost };
+  const made = come.filter((rel) => !repositories.includes(rel));
+  return { remove, furtherNames, repositories: made, left_alone, lost };
 }
 
 /**

@@ -43,7 +43,7 @@ export async function planRestore(
   isWanted: (rel: string, comesNewer: boolean) => boolean = () => true,
 ) {
   const { point, folder } = target;
-  const { remove, repositories, lost, ...plan } = await planRemoval(target);
+  const { remove, furtherNames, repositories, lost, ...plan } = await planRemoval(target);
   const journals = await journalsAmong([...point.manifest, ...remove], target);
   const databases = new Set(journals.values());
   const ofNew = await journalsOfNew(remove, folder);
@@ -168,7 +168,7 @@ export async function planRestore(
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const mode = isSaved.has(rel) && !marked.has(rel) ? await owners.ownMode(place, saved) : undefined;
     if (mode !== undefined) ownModes.set(rel, mode);
-    const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
+    const isDoubtful = !yours && does === 'remove' && !furtherNames.has(rel) && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe', isNeeded: true } : yours && { yours }) };
   });
   await markDeleted(target, files, owners);

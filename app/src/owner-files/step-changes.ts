@@ -8,6 +8,7 @@ import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { parsed } from '../shared/json-text.ts';
 import { besideJournal, dropJournals, hasWholePages, isDatabase, NEW_ROWS } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
+import { isElsewhere } from './held-files.ts';
 
 const LARGEST_RECORD = 4 * 1024 * 1024;
 /** A file that was changed later than its date says, by more than this, got the date from a program such as `unzip`. */
@@ -226,15 +227,16 @@ export async function changeTimesSince(at: number): Promise<(place: string, ctim
 /**
  * If a program has written to the file after an agent deleted or moved it, sets `earlier` to the file itself, which has
  * that text too. If an agent may also have changed a moved file, nothing is set: the text isn't lost, since the file
- * still exists.
+ * still exists, or was deleted under its new name with this text.
  */
 async function withLaterWork(change: FileChange, step: StepChanges): Promise<FileChange> {
   const { rel, held } = change;
   const found = held && (await lstat(held.path).catch(() => undefined));
+  const isThere = found && (await isElsewhere(held.path));
   if (found) await dropOldJournal(held.path, found.mtimeMs);
   if (!found || isSameState(await stateNow(held.path), held.state)) return change;
-  const isElsewhere = found.nlink > 1 && !(await isWithoutJournal(held.path, join(step.folder, rel)));
-  if (isElsewhere && !(await isWholeElsewhere(change, step))) return change;
+  const isMoved = isThere ? !(await isWithoutJournal(held.path, join(step.folder, rel))) : held.movedTo;
+  if (isMoved && !(await isOnlyMoved(change, step))) return change;
   return { ...change, earlier: held.path, wasOpen: true };
 }
 
@@ -244,14 +246,14 @@ async function withLaterWork(change: FileChange, step: StepChanges): Promise<Fil
  */
 async function dropOldJournal(path: string, changedAt: number) {
   const journal = await lstat(path + NEW_ROWS).catch(() => undefined);
-  const isOld = journal?.nlink === 1 && journal.ctimeMs <= changedAt;
+  const isOld = journal && journal.ctimeMs <= changedAt && !(await isElsewhere(path, NEW_ROWS));
   if (isOld && !(await openForWriting([path + NEW_ROWS])).size) await dropJournals(path);
 }
 
 /**
  * Whether the app's hard link to a moved file leads to all that its program has written, and to nothing of an agent's.
  */
-async function isWholeElsewhere(change: FileChange, step: StepChanges): Promise<boolean> {
+async function isOnlyMoved(change: FileChange, step: StepChanges): Promise<boolean> {
   const { now, held } = change;
   const place = !now && held?.isWhole && (await placeOfMoved(change, step));
   if (!place) return false;
@@ -262,8 +264,8 @@ async function isWholeElsewhere(change: FileChange, step: StepChanges): Promise<
 }
 
 /**
- * Where a file is that an agent has moved while a program had it open. Undefined if an agent has changed it there, and
- * if it isn't there any more.
+ * Where a file is that an agent has moved while a program had it open: the path of the app's hard link if it was deleted
+ * since. Undefined if an agent has changed it, or if it was moved to an unknown place.
  */
 export async function placeOfMoved({ held }: FileChange, { at }: StepChanges): Promise<string | undefined> {
   let place = held?.movedTo;
@@ -276,15 +278,16 @@ export async function placeOfMoved({ held }: FileChange, { at }: StepChanges): P
     place = here[0]?.held?.movedTo ?? place;
   }
   const [own, present] = await Promise.all([held!.path, place].map((path) => lstatIfThere(path)));
-  return own && present?.ino === own.ino && present.dev === own.dev ? place : undefined;
+  if (own && present?.ino === own.ino && present.dev === own.dev) return place;
+  return (await isElsewhere(held!.path)) ? undefined : held!.path;
 }
 
 /** Whether a database was moved, but its journal, to which its program writes first, was deleted or left at `place`. */
 async function isWithoutJournal(path: string, place: string): Promise<boolean> {
   const [held, left] = await Promise.all(
-    [path, place].map((each) => lstat(`${each}-wal`).catch(() => undefined)),
+    [path, place].map((each) => lstat(each + NEW_ROWS).catch(() => undefined)),
   );
-  return Boolean(held?.size) && (held?.nlink === 1 || held?.ino === left?.ino);
+  return Boolean(held?.size) && (held?.ino === left?.ino || !(await isElsewhere(path, NEW_ROWS)));
 }
 
 /** Reads a record up to its list of files, which may be thousands of times as long. Undefined for a broken line. */

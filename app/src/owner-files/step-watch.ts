@@ -671,8 +671,8 @@ const sharedAmong = (files: SurveyedFile[]) =>
     .filter(({ size }, at) => at < MOST_SHARED || hasWholePages(size))
     .map(({ rel }) => rel);
 
-/** The paths of the files, and when each was last written or moved. */
-const placesOf = ({ folder, touchedAt }: Watched) =>
-  [...touchedAt].map(([rel, time]): [string, number] => [join(folder, rel), time]);
+/** The paths of the files, and when each was last written. */
+const placesOf = ({ folder, files }: Watched) =>
+  [...files].map(([rel, state]): [string, number] => [join(folder, rel), state?.mtimeMs ?? 0]);
 
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));

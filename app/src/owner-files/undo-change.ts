@@ -301,7 +301,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     // a program may still be writing to the deleted or replaced file, and its text would be lost; when the program has
     // closed the file, `before` has all of the text
     const formerPlaces = await placesOfHeld(0);
-    if (!was || file.wasOpen || [...formerPlaces.values()].includes(place))
+    if (!was || file.wasOpen || [...formerPlaces.values()].flat().includes(place))
       refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true, formerPlaces }));
     if (!was) refuseWhileOpen(place, await writersOfMoved(0));
     const point = await pointHolding(before);
