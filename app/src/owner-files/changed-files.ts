@@ -72,6 +72,8 @@ interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'firs
   by: { row: string } | 'program' | 'owner';
   /** Set if this change has undone all earlier changes of the conversation to the file. */
   undone?: boolean;
+  /** `before` also has what a program wrote to the file after the agent had deleted or replaced it. */
+  wentOn?: boolean;
 }
 
 /** Whether the file is still as the agent left it. */
@@ -91,7 +93,7 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
    * there again.
    */
   const takenBack = new Map<string, { file: ChangedFile; replaced: Change['was'] }>();
-  for (const { by, was, ...change } of all) {
+  for (const { by, was, wentOn, ...change } of all) {
     const { place, left, at, doubtful, wasOpen } = change;
     const known = filed.get(place);
     if (by === 'owner') {
@@ -122,7 +124,7 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
     // a new file that the owner has made under the name of one that the agent had moved away counts as another file
     const isAnother = known?.left === null && was && !isSameWas(known.was, was);
-    const owners = isOn ? known?.owners : change.before;
+    const owners = isAgain || (isOn && !wentOn) ? known?.owners : change.before;
     // an agent had made or moved the file here, and has now deleted or replaced what the owner wrote into it since
     const hadOwnersWork = known?.created && (left === null ? owners || !isOn : change.before && !isOn);
     const isFirst = !known || isAnother || hadOwnersWork;
@@ -221,7 +223,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
   );
   const inRepositories = await mapFewAtOnce(4, all, settingsLost);
   const ofFiles: Change[] = all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
-    files.map(({ rel, was, now, earlier = '', held, undone }) => ({
+    files.map(({ rel, was, now, earlier = '', held, undone, wasOpen: wentOn = false }) => ({
       at,
       point,
       by: conversation_id ? 'program' : 'owner',
@@ -233,6 +235,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
       left: now,
       doubtful: beside,
       wasOpen: Boolean(held),
+      wentOn,
       undone: undone === true || undone === conversation,
     })),
   );

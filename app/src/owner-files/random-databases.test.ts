@@ -122,7 +122,9 @@ const KNOWN = `
   run owner open a, agent revert a, run agent change a, run owner add a: undo 2
   owner open a, agent move a sub/c, run agent change sub/c: undo 0
   owner open a, owner add a, agent swap a, owner add a, owner close a: restore and back 0
-  owner open a, owner add a, agent swap a, also agent look a, owner add a: restore 0`;
+  owner open a, owner add a, agent swap a, also agent look a, owner add a: restore 0
+  owner open a, agent add a, agent reset a, owner add a, agent move sub/t t: undo 0
+  owner open a, agent overwrite sub/c a, also owner change a, agent copy a b, agent change a: undo 1`;
 
 const programs: DatabaseProgram[] = [];
 const idle: DatabaseProgram[] = [];
