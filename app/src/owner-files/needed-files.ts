@@ -3,8 +3,8 @@
  * picture by its new name, for example, or a line or an e-mail may be nowhere else. Or an agent has converted the disk
  * of a virtual machine, and the owner has worked there since: only the machine's new settings name the new disk.
  */
-import { basename, dirname, join, relative } from 'node:path';
-import { readBeginning, readFile } from '../foundation/exact-names.ts';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { readBeginning, readFile, readlink } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
@@ -29,13 +29,22 @@ interface Known {
   /** The folder with the files. */
   folder: string;
   /** The restore point from before the changes. Missing if these are only the differences from a private copy. */
-  point?: Pick<Checkpoint, 'at_ms' | 'reason' | 'excluded' | 'repositories'>;
+  point?: Pick<Checkpoint, 'at_ms' | 'reason' | 'manifest' | 'excluded' | 'repositories'>;
   /** Copies of versions that don't come back, besides the `saved` versions of files that stay. */
   away?: string[];
   hadContentOf?: OwnersChanges['hadContentOf'];
 }
 
-type Rule = <File extends Change>(taken: File[], staying: Change[], known: Known) => Promise<Iterable<File>>;
+interface ForRules extends Known {
+  /** Gives a file's digest. All rules share it, so that each file is read only once. */
+  digestOf: ReturnType<typeof digestsOnce>;
+}
+
+type Rule = <File extends Change>(
+  taken: File[],
+  staying: Change[],
+  known: ForRules,
+) => Promise<Iterable<File>>;
 
 /** Each rule finds files of `taken` that must stay. The next rules then count these files among `staying`. */
 const RULES: Rule[] = [
@@ -60,9 +69,11 @@ export async function neededFiles<File extends Change>(
   known: Known,
 ): Promise<File[]> {
   const needed = new Set<File>();
+  const digestOf = digestsOnce();
   for (const findNeeded of RULES) {
     const left = taken.filter((file) => !needed.has(file));
-    for (const file of await findNeeded(left, [...staying, ...needed], known)) needed.add(file);
+    for (const file of await findNeeded(left, [...staying, ...needed], { ...known, digestOf }))
+      needed.add(file);
   }
   return [...needed];
 }
@@ -75,12 +86,11 @@ export async function neededFiles<File extends Change>(
 async function withContentOfOthers<File extends Change>(
   taken: File[],
   staying: Change[],
-  { away = [], hadContentOf }: Known,
+  { away = [], hadContentOf, digestOf }: ForRules,
 ) {
   const needed = new Set<File>();
   const copies = [...away, ...staying.map(({ saved }) => saved)];
   if (!copies.length) return needed;
-  const digestOf = digestsOnce();
   const back = new Map(taken.map((file) => [file.saved, file]));
   const present = new Map(taken.flatMap((file) => (file.does === 'recreate' ? [] : [[file.present, file]])));
   const comesBackAs = await sameContentAmong([...back.keys()], digestOf);
@@ -104,10 +114,17 @@ async function withContentOfOthers<File extends Change>(
 }
 
 /** Files that an agent made or renamed, if a file that stays mentions their new names: see `renamed-files.ts`. */
-async function namedByOthers<File extends Change>(taken: File[], staying: Change[], { folder }: Known) {
+async function namedByOthers<File extends Change>(
+  taken: File[],
+  staying: Change[],
+  { folder, digestOf }: ForRules,
+) {
   const needed = new Set<File>();
   const documents: Change[] = [];
-  const earlierLike = await sameContentAmong(staying.map(({ saved }) => saved));
+  const earlierLike = await sameContentAmong(
+    staying.map(({ saved }) => saved),
+    digestOf,
+  );
   for (const file of staying)
     // a document that was only renamed has its old text, so an agent's new names can't be in it
     if ((await sizeOf(file.present)) && !(await earlierLike(file.present)).length) documents.push(file);
@@ -116,7 +133,7 @@ async function namedByOthers<File extends Change>(taken: File[], staying: Change
   const copies = new Map(
     taken.flatMap((file) => (file.does === 'recreate' && file.saved ? [[file.saved, file]] : [])),
   );
-  const copiesOf = await sameContentAmong([...copies.keys()]);
+  const copiesOf = await sameContentAmong([...copies.keys()], digestOf);
   const renamed: { from: string; to: string; file: File; old: File | undefined }[] = [];
   for (const file of made) {
     const alike = await copiesOf(file.present);
@@ -148,15 +165,19 @@ const nameOf = ({ present }: Change) => basename(present);
 const DISK_ON_ANOTHER = 'QFI\xfb';
 
 /**
- * Settings and programs that name data on which the owner has worked since, and deleted disk images that hold only
- * changes to the former version of such data. An agent may have converted a virtual machine's disk, for example, and
- * have entered the new one in the machine's settings. If only the settings went back, the machine would start with the
- * old disk, without all that the owner has done on the new one.
+ * Settings, programs and links that lead to data on which the owner has worked since, and deleted disk images that hold
+ * only changes to the former version of such data. An agent may have converted a virtual machine's disk, for example,
+ * and have entered the new one in the machine's settings. If only the settings went back, the machine would start with
+ * the old disk, without all that the owner has done on the new one.
  */
-async function leadingToOldData<File extends Change>(taken: File[], staying: Change[], { folder }: Known) {
-  const namesOf = (files: Change[]) =>
+async function leadingToOldData<File extends Change>(
+  taken: File[],
+  staying: Change[],
+  { folder, point }: Known,
+) {
+  const namesOf = (files: Pick<Change, 'present'>[]) =>
     files.map(({ present }) => ({ from: '', to: relative(folder, present) }));
-  const calls = async (version: TwoVersions, files: Change[]) =>
+  const calls = async (version: TwoVersions, files: Pick<Change, 'present'>[]) =>
     (await namedAnew(namesOf(files), [version], folder)).length > 0;
   const back = taken.filter(({ does }) => does === 'recreate');
   const made = staying.filter(({ does }) => does === 'remove');
@@ -167,26 +188,37 @@ async function leadingToOldData<File extends Change>(taken: File[], staying: Cha
     const isOnAnother = beginning.toString('latin1') === DISK_ON_ANOTHER;
     if (isOnAnother && (await calls({ present: file.saved, saved: '' }, replaced))) unfit.push(file);
   }
-  const isSought = back.length > 0 && made.length + unfit.length > 0;
+  const isSought = made.length + unfit.length > 0;
   const { near, beyond } = await withinReach(isSought ? taken.filter(({ does }) => does === 'replace') : []);
   const needed = [...unfit];
-  for (const file of beyond) if (await mayHaveText(file.present)) needed.push(file);
+  const places = new Set(made.map(placeOf));
+  for (const file of made.length ? taken.filter(({ does }) => does !== 'remove') : []) {
+    const target = await readlink(file.present).catch(() => ''); // most are no links
+    if (target && places.has(resolve(dirname(file.present), target))) needed.push(file);
+  }
+  for (const file of back.length + unfit.length ? beyond : [])
+    if (await mayHaveText(file.present)) needed.push(file);
   // the names of new files are rarely found, so all files are searched for them at once first
   const called = await namedAnew(namesOf(made), near, folder);
   const namesBack = new Set(back.map(nameOf));
+  const former = [...back, ...(point?.manifest ?? []).map((rel) => ({ present: join(folder, rel) }))];
   for (const file of called.length || unfit.length ? near : []) {
-    const former = { present: file.saved, saved: file.present };
+    const version = { present: file.saved, saved: file.present };
     const now = await namedAnew(called, [file], folder);
     const isMoved = now.some(({ to }) => namesBack.has(basename(to)));
-    if (isMoved || (now.length && (await calls(former, back))) || (await calls(former, unfit)))
+    if (isMoved || (now.length && (await calls(version, former))) || (await calls(version, unfit)))
       needed.push(file);
   }
   return needed;
 }
 
 /** Files to which an agent has moved lines of others: see `only-copies.ts`. */
-async function withLinesOfOthers<File extends Change>(taken: File[], staying: Change[]) {
-  const staysAs = await sameContentAmong(staying.map(placeOf));
+async function withLinesOfOthers<File extends Change>(
+  taken: File[],
+  staying: Change[],
+  { digestOf }: ForRules,
+) {
+  const staysAs = await sameContentAmong(staying.map(placeOf), digestOf);
   const shortened: Change[] = [];
   for (const file of staying) if (file.saved && !(await staysAs(file.saved)).length) shortened.push(file);
   return withMovedLines(taken, shortened);

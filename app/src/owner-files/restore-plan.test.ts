@@ -864,6 +864,26 @@ test('settings stay if they call the data with which the owner has gone on, and 
   ]);
 });
 
+test('settings and links stay if they lead to a new database with which the owner has gone on beside the old one', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({
+    ...{ 'till.conf': 'orders=orders.json', 'orders.json': 'bread', 'site.conf': 'color=red' },
+  });
+  symlinkSync('orders.json', at('current'));
+  await agentRuns(() => {
+    fillFolder(folder, { 'till.conf': 'orders=till.db', 'till.db': 'bread', 'site.conf': 'color=blue' });
+    rmSync(at('current'));
+    symlinkSync('till.db', at('current'));
+  });
+  fillFolder(folder, { 'till.db': 'bread, rolls' });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
+    'recreate current maybe',
+    'replace site.conf undefined',
+    'replace till.conf maybe',
+    'remove till.db yes',
+  ]);
+});
+
 test('logs that an agent has corrected are asked about once they have been numbered anew', async () => {
   const logs = ['log.1', 'log.2', 'log.3'];
   const { folder, at, agentRuns, planOf, newest } = await setUp({
