@@ -1,10 +1,18 @@
 // The two tabs about the owner's apps: who may edit one from a chat or a group, and what these people did.
-import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { literal, panelRows } from '../../controls/panel-parts.ts';
 import { joined } from '../../words/figures.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
-import { badge, errorText, fill, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
+import {
+  badge,
+  errorText,
+  failNote,
+  fill,
+  fmtDate,
+  h,
+  loadedView,
+  type ScreenContext,
+} from '../host/index.ts';
 import { field, type Named } from '../kits/account/index.ts';
 import { editorsTab, type AppList } from './editors-tab.ts';
 import { maskPhone } from './mask-phone.ts';
@@ -62,12 +70,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
 
   /** What both tabs show as long as there is no app to choose; null after that. */
   function gate() {
-    if (failed)
-      return h(
-        '.fail-note',
-        h('p.empty', { role: 'alert' }, failed),
-        busyButton('ghost', t('request_retry'), load),
-      );
+    if (failed) return failNote(failed, load);
     if (isOn === undefined) return loadingNote();
     if (!isOn) return h('p.empty', t('acc_perms_ed_off'));
     if (!apps.length) return [h('p.muted', t('acc_perms_ed_intro')), h('p.empty', t('acc_perms_no_apps'))];

@@ -1,6 +1,5 @@
 // The view of all avatars: a button for a new one, a search, and the avatars' cards.
-import { waiting } from './editor/controls.ts';
-import { h, repaint } from '../host/index.ts';
+import { h, repaint, waitingNote } from '../host/index.ts';
 import { button, errorNote, icon, input, livePart, type Child } from '../kits/making/index.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { dashboard } from './dashboard/dashboard.ts';
@@ -49,7 +48,7 @@ export function libraryView(library: Library, editor: Editor) {
   function content(): Child {
     const { avatars, isKnown, failure } = memory;
     if (avatars.length) return all.node;
-    if (!isKnown) return !failure && waiting(t('a:avatarCopy.loading'));
+    if (!isKnown) return !failure && waitingNote(t('a:avatarCopy.loading'));
     return h(
       '.empty',
       icon('camera', 28),

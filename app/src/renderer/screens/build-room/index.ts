@@ -1,8 +1,8 @@
 // The build room: conversations with the platform's own builder, with its work and results beside them.
 import './build-room.css';
 import { loadingNote } from '../../controls/load-notes.ts';
-import { fill, h, readFailure } from '../host/index.ts';
-import { button, screen, type MakingContext } from '../kits/making/index.ts';
+import { failNote, fill, readFailure } from '../host/index.ts';
+import { screen, type MakingContext } from '../kits/making/index.ts';
 import { drafts } from './conversation/drafts.ts';
 import { roomFrame } from './frame.ts';
 import { openLibrary } from './library/store.ts';
@@ -41,9 +41,7 @@ async function openRoom(root: HTMLElement, ctx: MakingContext) {
   }
 
   function turnAway(why: string) {
-    if (!ctx.alive) return;
-    const again = button(t('request_retry'), enter);
-    fill(root, h('.fail-note', h('p.empty', { role: 'alert' }, why), again));
+    if (ctx.alive) fill(root, failNote(why, enter));
   }
 
   await enter();

@@ -1,6 +1,6 @@
 // The small pieces that all views of the contracts screen are built of.
 import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
-import { badge } from '../host/index.ts';
+import { badge, waitingNote } from '../host/index.ts';
 import { button, h, input, note, type Child } from '../kits/making/index.ts';
 import { errorWords } from './errors.ts';
 import type { ShellState } from './shell-state.ts';
@@ -26,7 +26,7 @@ export function errNote(failure: unknown, retry?: () => unknown): HTMLElement {
   );
 }
 
-export const loading = () => h('p.load-note', { role: 'status' }, h('span.spinner'), t('Loading…'));
+export const loading = () => waitingNote(t('Loading…'));
 
 interface SectionOptions {
   open?: boolean;

@@ -11,7 +11,7 @@ export { textWithoutSecret, errorText, type Fallback } from './failed-call.ts';
 export { unansweredText } from '../../words/failure-sentences.ts';
 export { lifeOf, stepPause } from './life.ts';
 export { loadedView, type LoadedView } from './loaded-view.ts';
-export { badge, emptyNote, skeletons } from './marks.ts';
+export { badge, emptyNote, failNote, skeletons, waitingNote } from './marks.ts';
 export { openAddress } from './open-address.ts';
 export { asList, asNumber, asRecord, asText, listIn, textList, texts } from './readers.ts';
 export { drawsPath } from './paths.ts';

@@ -1,16 +1,15 @@
 // A part of a screen that shows data read from the platform, in each state: waiting, remembered, fresh or failed.
-import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { readUpToDate } from '../../shared/changes-made.ts';
 import { oldNote } from '../../controls/old-note.ts';
 import { h, type Child } from '../../shared/h.ts';
 import { isEqual } from '../../shared/is-equal.ts';
-import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText, type Fallback } from './failed-call.ts';
 import type { Keeping } from './remembered-answers.ts';
 import { refreshes } from './refreshing.ts';
 import { repaint } from './repaint.ts';
+import { failNote } from './marks.ts';
 
 interface Read<Answer> extends Keeping {
   /** The key under which the answer is remembered. Without a key, the answer isn't remembered. */
@@ -77,9 +76,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
           oldNote(why, () => load()),
         ),
       );
-    const retry = busyButton('ghost', t('request_retry'), () => load());
-    const note = h('.fail-note', h('p.empty', { role: 'alert' }, why), retry);
-    change(content, () => note);
+    change(content, () => failNote(why, () => load()));
   }
 
   function reload(how?: { onlyNews: boolean }) {

@@ -1,3 +1,4 @@
+import { busyButton } from '../../controls/busy-button.ts';
 import { h, type Child } from '../../shared/h.ts';
 import { t } from '../../words/lookup.ts';
 
@@ -13,11 +14,19 @@ export const emptyNote = (title: string, ...hint: Child[]) =>
     hint.map((part) => (typeof part === 'string' ? h('p', part) : part)),
   );
 
+/** Shown in place of what is loading. */
+export const waitingNote = (text = t('loading_short')) =>
+  h('p.load-note', { role: 'status' }, h('span.spinner'), text);
+
+/** Shown in place of what couldn't be loaded: why, in one sentence, and a button that tries again. */
+export const failNote = (why: string, retry: () => unknown) =>
+  h('.fail-note', h('p.empty', { role: 'alert' }, why), busyButton('ghost', t('request_retry'), retry));
+
 /** Shown in place of cards that are loading: a line that says so, and the outlines of cards. */
 export const skeletons = (count: number, text = t('loading_short')) =>
   h(
     '.ns-stack.ns-waiting',
-    h('p.load-note', { role: 'status' }, h('span.spinner'), text),
+    waitingNote(text),
     h(
       '.ns-cards',
       Array.from({ length: count }, () => h('.ns-skeleton')),

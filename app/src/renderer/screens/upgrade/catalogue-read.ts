@@ -1,7 +1,6 @@
 // Reads the plans once for several tabs. Each tab shows whether they are being read, were read or have failed.
-import { busyButton } from '../../controls/busy-button.ts';
 import { oldNote } from '../../controls/old-note.ts';
-import { errorText, fill, h, type Child, type ScreenContext } from '../host/index.ts';
+import { errorText, failNote, fill, h, type Child, type ScreenContext } from '../host/index.ts';
 import type { PlanCatalogue } from '../kits/plan-rules/index.ts';
 import { readPlans } from './routes.ts';
 import { t } from './words.ts';
@@ -50,9 +49,6 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
       () => {}, // the tabs show the failure
     );
 
-  const failedNote = () =>
-    h('.fail-note', h('p.empty', { role: 'alert' }, why), busyButton('ghost', t('request_retry'), tryLoad));
-
   return {
     load: tryLoad,
     reload() {
@@ -67,7 +63,7 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
       function paintPart() {
         if (painted && !why && node.childNodes.length === 1 && node.contains(content)) return; // keeps the focus
         if (painted) fill(node, why && oldNote(why, tryLoad), content);
-        else fill(node, why ? failedNote() : waiting);
+        else fill(node, why ? failNote(why, tryLoad) : waiting);
       }
       parts.push(paintPart);
       paintPart();

@@ -1,6 +1,7 @@
 // The video studio: clips from a prompt and pictures, talking avatars, and long videos made of clips.
 import './video.css';
 import { append, button, errorNote, fill, h, screen, type MakingContext } from '../kits/making/index.ts';
+import { waitingNote } from '../host/index.ts';
 import { videoForm } from './form/form.ts';
 import { gallery } from './gallery/gallery.ts';
 import { openPlayer } from './gallery/player.ts';
@@ -28,7 +29,7 @@ async function build(root: HTMLElement, ctx: MakingContext) {
   await open();
 
   async function open() {
-    fill(place, h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading')));
+    fill(place, waitingNote(t('w:videoStudio.loading')));
     try {
       const routes = videoRoutes(ctx);
       const models = routes.models();

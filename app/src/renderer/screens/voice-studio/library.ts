@@ -1,6 +1,6 @@
 // The list of the owner's voices, at most five.
 import { button, errorNote, fill, h, note } from '../kits/making/index.ts';
-import { repaint } from '../host/index.ts';
+import { repaint, waitingNote } from '../host/index.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { newVoice } from './new-voice.ts';
 import { MAX_VOICES, type Studio, type Voice } from './studio.ts';
@@ -45,7 +45,7 @@ export function library(studio: Studio): HTMLElement {
 
   function list() {
     const { voices, isLoading, failure } = state;
-    if (isLoading) return h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:voiceStudio.loading'));
+    if (isLoading) return waitingNote(t('w:voiceStudio.loading'));
     if (voices.length) return h('ul.vo-voices', voices.map(row));
     return (
       !failure && h('.empty', h('strong', t('w:voiceStudio.empty')), h('p', t('w:voiceStudio.emptyBody')))

@@ -1,7 +1,6 @@
 // The list of an avatar's conversations, page by page, with its filter.
-import { h, repaint } from '../../host/index.ts';
+import { h, repaint, waitingNote } from '../../host/index.ts';
 import { button, field, input, note, select } from '../../kits/making/index.ts';
-import { waiting } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
 import { merged } from '../pages.ts';
 import { t, word } from '../words.ts';
@@ -121,7 +120,7 @@ export function conversationList({ ctx, routes }: Library, avatarId: string, { m
     const isEmpty = !isLoading && !hasFailed && !rows.length;
     repaint(list, () => [
       hasFailed && retryRow(t('a:interactionCopy.conversationsLoadError'), () => load(page)),
-      isLoading && waiting(t('a:interactionCopy.conversationsLoading')),
+      isLoading && waitingNote(t('a:interactionCopy.conversationsLoading')),
       isEmpty &&
         note(
           t(nextPage ? 'a:interactionCopy.conversationsPageEmpty' : 'a:interactionCopy.conversationsEmpty'),

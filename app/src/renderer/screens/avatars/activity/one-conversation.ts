@@ -1,9 +1,9 @@
 // One conversation of an avatar: what was said, with a search, or what the avatar did. It can be saved as a file.
-import { asRecord, fmtDate, h, repaint } from '../../host/index.ts';
+import { asRecord, fmtDate, h, repaint, waitingNote } from '../../host/index.ts';
 import { backButton } from '../../../controls/back-button.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { button, download, note, type Child } from '../../kits/making/index.ts';
-import { buttons, waiting } from '../editor/controls.ts';
+import { buttons } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
 import { t, word } from '../words.ts';
 import { titleOf } from './conversation-list.ts';
@@ -78,7 +78,7 @@ export function oneConversation(
         mode(),
         choose,
       ),
-      isLoading && waiting(t('a:interactionCopy.transcriptLoading')),
+      isLoading && waitingNote(t('a:interactionCopy.transcriptLoading')),
       hasFailed && retryRow(t('a:interactionCopy.transcriptLoadError'), load),
       !!detail &&
         h(

@@ -1,6 +1,14 @@
 // What visitors asked of an avatar: forms, hand-offs to a person, work for agents, and summaries, the newest first.
-import { waiting } from '../editor/controls.ts';
-import { asRecord, asText, fmtDate, h, listIn, readUpToDate, repaint } from '../../host/index.ts';
+import {
+  asRecord,
+  asText,
+  fmtDate,
+  h,
+  listIn,
+  readUpToDate,
+  repaint,
+  waitingNote,
+} from '../../host/index.ts';
 import { grownList } from '../../../shared/long-list.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { button, note } from '../../kits/making/index.ts';
@@ -158,7 +166,7 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
     if (!ctx.alive) return;
     repaint(before, () => [
       hasFailed && retryRow(t('a:interactionCopy.activityLoadError'), () => load()),
-      isLoading && waiting(t('a:interactionCopy.activityLoading')),
+      isLoading && waitingNote(t('a:interactionCopy.activityLoading')),
       !isLoading && !hasFailed && !entries.length && note(t('a:interactionCopy.activityEmpty')),
     ]);
     shown.show(entries);

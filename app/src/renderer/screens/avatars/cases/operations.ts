@@ -1,9 +1,9 @@
 // The results of an avatar's conversations: figures, single days, and the cases with the owner's review of each.
-import { fmtDate, h, readUpToDate, repaint } from '../../host/index.ts';
+import { fmtDate, h, readUpToDate, repaint, waitingNote } from '../../host/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { button, download, input, select, type Child } from '../../kits/making/index.ts';
-import { hint, waiting } from '../editor/controls.ts';
+import { hint } from '../editor/controls.ts';
 import type { ItemCopies } from '../../../controls/working-copy.ts';
 import type { Library } from '../library.ts';
 import { t } from '../words.ts';
@@ -183,7 +183,7 @@ export function operationsPanel(
     area.hidden = !report;
     if (!report || report !== told || isLoading || hasFailed)
       repaint(facts, () => [
-        isLoading && waiting(t('loading_short')),
+        isLoading && waitingNote(),
         hasFailed && h('p.failure', { role: 'alert' }, t('a:operationsCopy.loadError')),
         report && figures(report),
       ]);

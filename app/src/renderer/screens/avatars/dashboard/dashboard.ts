@@ -7,13 +7,13 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { searchable } from '../../../words/searchable.ts';
-import { asText, fmtDate, h, repaint } from '../../host/index.ts';
+import { asText, fmtDate, h, repaint, waitingNote } from '../../host/index.ts';
 import { button, icon, select, type Child } from '../../kits/making/index.ts';
 import { conversationsPanel } from '../activity/conversations.ts';
 import { requestsPanel, retryRow } from '../activity/requests.ts';
 import type { Review } from '../cases/cases.ts';
 import { operationsPanel } from '../cases/operations.ts';
-import { buttons, waiting } from '../editor/controls.ts';
+import { buttons } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
 import type { Avatar } from '../records.ts';
 import { t } from '../words.ts';
@@ -201,7 +201,7 @@ export function dashboard(library: Library, { edit }: Acts) {
             at && h('span.ns-faint', `${t('a:dashboardCopy.updated')} ${at}`),
             button(t('refresh'), load, { icon: 'refresh', small: true }),
           ),
-          isLoading && !overview && waiting(t('a:dashboardCopy.loading')),
+          isLoading && !overview && waitingNote(t('a:dashboardCopy.loading')),
           hasFailed && retryRow(t('a:dashboardCopy.error'), load),
           (provider === 'partial' || provider === 'unavailable') &&
             h('p.ns-faint', t(`a:dashboardCopy.${provider}`)),

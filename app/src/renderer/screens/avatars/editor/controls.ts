@@ -113,6 +113,4 @@ export const fold = (key: string, title: string, isOpen: boolean, ...children: C
     append(h('.ns-stack'), ...children),
   );
 
-export const waiting = (text: string) => h('p.load-note', { role: 'status' }, h('span.spinner'), text);
-
 export const hint = (text: Child) => h('p.ns-faint', text);

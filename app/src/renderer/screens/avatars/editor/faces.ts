@@ -1,6 +1,5 @@
 // The ready-made faces that the avatar provider offers, some with a short film in which the face talks.
-import { waiting } from './controls.ts';
-import { asNumber, asRecord, asText, h, listIn, repaint } from '../../host/index.ts';
+import { asNumber, asRecord, asText, h, listIn, repaint, waitingNote } from '../../host/index.ts';
 import { button, icon, note, type Child } from '../../kits/making/index.ts';
 import { endMedia } from '../../../shared/end-media.ts';
 import { pagedList } from '../pages.ts';
@@ -133,7 +132,7 @@ export function facePicker(editor: Editor) {
     return [
       head,
       h('ul.av-faces', items.map(card)),
-      isLoading && waiting(t('a:avatarCopy.loadingFaces')),
+      isLoading && waitingNote(t('a:avatarCopy.loadingFaces')),
       hasFailed && [
         h('p.failure', { role: 'alert' }, t('a:avatarCopy.faceLoadError')),
         h('.ns-row', button(t('request_retry'), faces.retry, { kind: 'plain', small: true })),

@@ -1,12 +1,12 @@
 // The tab that checks whether an avatar can be published, shows its unpublished changes and history, and duplicates it.
 import { openCopy } from '../../../controls/working-copy.ts';
-import { asList, asNumber, asRecord, asText, fmtDate, h, listIn } from '../../host/index.ts';
+import { asList, asNumber, asRecord, asText, fmtDate, h, listIn, waitingNote } from '../../host/index.ts';
 import { button, field, icon, input, type Child } from '../../kits/making/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { changedFields, same } from '../config.ts';
 import type { Avatar, Config } from '../records.ts';
 import { t, word } from '../words.ts';
-import { fold, hint, waiting } from './controls.ts';
+import { fold, hint } from './controls.ts';
 import type { Editor } from './editor.ts';
 import { addressOf } from './open-avatar.ts';
 
@@ -164,7 +164,7 @@ export function reviewTab(editor: Editor) {
 
   function events(): Child {
     if (history === 'failed') return h('p.failure', { role: 'alert' }, t('a:operationsCopy.loadError'));
-    if (!history) return waiting(t('loading_short'));
+    if (!history) return waitingNote();
     if (!history.events.length) return hint(t('a:operationsCopy.auditEmpty'));
     return [
       h(

@@ -1,7 +1,6 @@
 // The minutes that visitors' calls spend: how many are left, what further ones cost, and how long the latest calls
 // were. The owner pays for minutes in the browser.
-import { waiting } from '../editor/controls.ts';
-import { fmtDate, h, partOf, paymentPage, repaint } from '../../host/index.ts';
+import { fmtDate, h, partOf, paymentPage, repaint, waitingNote } from '../../host/index.ts';
 import { button, note, type Child } from '../../kits/making/index.ts';
 import type { Library } from '../library.ts';
 import { openedOutside } from '../site.ts';
@@ -140,7 +139,7 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   ];
 
   function content(): Child {
-    if (!told) return !hasFailed && waiting(t('a:minutesCopy.loading'));
+    if (!told) return !hasFailed && waitingNote(t('a:minutesCopy.loading'));
     if (!told.isManaged) return h('p', t('a:minutesCopy.ownAccount'));
     return [
       left(told),

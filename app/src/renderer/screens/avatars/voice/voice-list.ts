@@ -1,8 +1,8 @@
 // The avatar provider's voices and the owner's own. The owner can listen to each before choosing one.
-import { asNumber, asRecord, asText, h, listIn, repaint } from '../../host/index.ts';
+import { asNumber, asRecord, asText, h, listIn, repaint, waitingNote } from '../../host/index.ts';
 import { button, icon, note, type Child } from '../../kits/making/index.ts';
 import { endMedia } from '../../../shared/end-media.ts';
-import { buttons, hint, waiting } from '../editor/controls.ts';
+import { buttons, hint } from '../editor/controls.ts';
 import type { Editor } from '../editor/editor.ts';
 import { pagedList } from '../pages.ts';
 import { openedOutside, site } from '../site.ts';
@@ -128,7 +128,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
       ),
       h('ul.av-voices', items.map(card)),
       isMute && h('p.failure', { role: 'alert' }, t('a:avatarCopy.voicePreviewFailed')),
-      isLoading && waiting(t('a:avatarCopy.loadingVoices')),
+      isLoading && waitingNote(t('a:avatarCopy.loadingVoices')),
       hasFailed && [
         h('p.failure', { role: 'alert' }, t('a:avatarCopy.voiceLoadError')),
         h('.ns-row', button(t('request_retry'), voices.retry, { kind: 'plain', small: true })),

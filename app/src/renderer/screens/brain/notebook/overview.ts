@@ -1,7 +1,7 @@
 // The platform's summary of the notebook, and how many of its sources are ready, in work or failed.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { mdView } from '../../../shared/screen-markdown/md.ts';
-import { badge, fill, fmtDate, h } from '../../host/index.ts';
+import { badge, fill, fmtDate, h, waitingNote } from '../../host/index.ts';
 import { t } from '../words.ts';
 import { addSources } from './add-sources.ts';
 import { costText, isReady, isWorkedOn } from './source-facts.ts';
@@ -9,7 +9,7 @@ import type { TabParts, TabView } from './tab-view.ts';
 
 export function overviewPanel({ brain, book }: TabParts): TabView {
   const badges = h('.ns-row.brain-badges');
-  const busy = h('p.load-note', { role: 'status' }, h('span.spinner'), t('overview_generating'));
+  const busy = waitingNote(t('overview_generating'));
   const trouble = h('p.write-why', { role: 'alert' });
   const empty = h('p.empty');
   const text = mdView();

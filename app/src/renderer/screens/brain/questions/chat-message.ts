@@ -4,7 +4,7 @@ import { openMenu } from '../../../controls/floating-menu.ts';
 import { button } from '../../../shared/element.ts';
 import { md } from '../../../shared/screen-markdown/md.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { fill, h } from '../../host/index.ts';
+import { fill, h, waitingNote } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { t } from '../words.ts';
@@ -42,8 +42,7 @@ export function chatMessage({ ctx, routes, attempt }: Brain, book: OpenNotebook,
   }
 
   function answer() {
-    if (said.state === 'pending')
-      return h('p.load-note', { role: 'status' }, h('span.spinner'), said.text || t('thinking'));
+    if (said.state === 'pending') return waitingNote(said.text || t('thinking'));
     if (said.state === 'failed') return h('p.write-why', { role: 'alert' }, said.text);
     const named = said.references.filter(({ label }) => label);
     return [

@@ -1,5 +1,5 @@
 // Loads a view when it is first shown.
-import { fill, h } from '../../host/index.ts';
+import { fill, h, waitingNote } from '../../host/index.ts';
 import { errorNote } from './elements.ts';
 import { t } from './words.ts';
 
@@ -7,7 +7,7 @@ import { t } from './words.ts';
 export async function mountLate(place: HTMLElement, mount: (box: HTMLElement) => Promise<unknown>) {
   const box = h('div');
   const isWanted = () => box.parentNode === place; // false once another view has taken the place
-  fill(place, h('p.load-note', { role: 'status' }, h('span.spinner'), t('loading_short')), box);
+  fill(place, waitingNote(), box);
   try {
     await mount(box);
     if (isWanted()) fill(place, box);

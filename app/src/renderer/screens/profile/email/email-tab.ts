@@ -1,16 +1,17 @@
 // The address from which each of the owner's apps sends email.
-import { busyButton } from '../../../controls/busy-button.ts';
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { outcomeBar } from '../../../controls/outcome-bar.ts';
 import { button } from '../../../shared/element.ts';
 import { storedChoice } from '../../../shared/stored-choices.ts';
 import {
   emptyNote,
+  failNote,
   fill,
   h,
   lifeOf,
   loadedView,
   repaint,
+  waitingNote,
   type Child,
   type ScreenContext,
 } from '../../host/index.ts';
@@ -94,12 +95,8 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
   function view(): Child {
     if (!state.status)
       return state.loadError
-        ? h(
-            '.fail-note',
-            h('p.empty', { role: 'alert' }, state.loadError),
-            busyButton('ghost', t('request_retry'), sender.load),
-          )
-        : h('p.load-note', { role: 'status' }, h('span.spinner'), t('senderDomains.loading'));
+        ? failNote(state.loadError, sender.load)
+        : waitingNote(t('senderDomains.loading'));
     if (state.status.onboarding?.status === 'suspended') return note('bad', t('emailSender.suspendedNotice'));
     if (sender.isAccepted()) return activeSender(ctx, sender, rules);
     return state.mode === 'gmail_oauth' ? quickPath(sender, rules) : domainWizard(sender, rules);

@@ -1,13 +1,11 @@
 // The board: a column for each stage, and a card for each piece of content (item).
-import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
 import { grownList, rowsBelowBar } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { keptRows } from '../kept-rows.ts';
-import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
-import { t as windowWord } from '../../../words/lookup.ts';
+import { emptyNote, failNote, fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Hub, HubView } from '../hub.ts';
 import type { Item } from '../records.ts';
 import { named, t } from '../words.ts';
@@ -68,12 +66,7 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
 
   function noteFor(state: Exclude<typeof standing, 'board' | undefined>) {
     if (state === 'loading') return loadingNote();
-    if (state === 'error')
-      return h(
-        '.fail-note',
-        h('p.empty', { role: 'alert' }, hub.state.trouble || t('loadError')),
-        busyButton('ghost', windowWord('request_retry'), hub.loadItems),
-      );
+    if (state === 'error') return failNote(hub.state.trouble || t('loadError'), hub.loadItems);
     if (state === 'nothing') return h('.empty', h('strong', t('nothingFound')));
     const idea = button('', t('newIdea'), () => hub.openSheet('idea', undefined));
     const post = button('primary', t('newPost'), () => hub.openSheet('schedule', {}));

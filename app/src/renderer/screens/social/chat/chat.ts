@@ -1,6 +1,6 @@
 // The chat with the content agent, about one business or about one item.
 import { route } from '../../../../shared/platform-path.ts';
-import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -10,8 +10,7 @@ import { grownList, lastRows } from '../../../shared/long-list.ts';
 import { onEnter } from '../../../shared/keys.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { keptRows } from '../kept-rows.ts';
-import { t as windowWord } from '../../../words/lookup.ts';
-import { errorText, fill, h, takeFilesIn, type ScreenContext } from '../../host/index.ts';
+import { errorText, failNote, fill, h, takeFilesIn, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import { actionFailure } from '../brain/action-failure.ts';
@@ -153,8 +152,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     } catch (failure) {
       if (!isWanted()) return;
       const why = errorText(failure, t('loadError'));
-      const retry = () => busyButton('ghost', windowWord('request_retry'), load);
-      if (recorded === undefined) fill(state, h('.fail-note', h('p.empty', { role: 'alert' }, why), retry()));
+      if (recorded === undefined) fill(state, failNote(why, load));
       else if (isUnread || !trouble.firstChild) {
         say(why, failure); // not if `trouble` already says that the owner's message wasn't sent
         isUnread = true;

@@ -1,7 +1,7 @@
 // A video campaign: the agent plans its videos in a conversation, the owner chooses, and one click makes them.
 import './campaign.css';
 import { fixed } from '../../../words/figures.ts';
-import { errorText } from '../../host/index.ts';
+import { errorText, waitingNote } from '../../host/index.ts';
 import { append, button, errorNote, h, livePart, select, outcomeLine } from '../../kits/making/index.ts';
 import { since } from '../rules.ts';
 import type { Studio } from '../studio.ts';
@@ -102,8 +102,7 @@ function earlierList(campaign: Campaign) {
       const { earlier, earlierFailure } = state;
       if (!earlier) return null;
       if (earlierFailure) return errorNote(earlierFailure, campaign.readEarlier, t('cr_vd_history_failed'));
-      if (earlier === 'loading')
-        return h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading'));
+      if (earlier === 'loading') return waitingNote(t('w:videoStudio.loading'));
       return h(
         '.ns-card.vd-earlier',
         !earlier.length && h('p.ns-faint', t('w:videoStudio.campaign.historyEmpty')),

@@ -1,7 +1,7 @@
 // All videos of the owner. The state of videos that are being made is kept up to date. A clip is loaded only when the
 // owner points at it or focuses it.
 import { fixed } from '../../../words/figures.ts';
-import { emptyNote } from '../../host/index.ts';
+import { emptyNote, waitingNote } from '../../host/index.ts';
 import { button, errorNote, fill, h, icon } from '../../kits/making/index.ts';
 import { endMedia } from '../../../shared/end-media.ts';
 import { grownList } from '../../../shared/long-list.ts';
@@ -54,7 +54,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
         );
       return state.jobsFailure
         ? errorNote(state.jobsFailure, studio.loadJobs, t('w:videoStudio.err.jobs'))
-        : h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading'));
+        : waitingNote(t('w:videoStudio.loading'));
     },
   );
 

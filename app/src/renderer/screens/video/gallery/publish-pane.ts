@@ -1,7 +1,7 @@
 // Publishes a finished video on TikTok, now or later, and shows how that went.
 import { route } from '../../../../shared/platform-path.ts';
 import type { Kept, KeptFields } from '../../../controls/kept-fields.ts';
-import { fmtDate, IN_WORDS, partOf, type ScreenContext } from '../../host/index.ts';
+import { fmtDate, IN_WORDS, partOf, waitingNote, type ScreenContext } from '../../host/index.ts';
 import { button, field, h, input, note, select, textarea, toggle } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';
 import { readPost, type Job, type Post } from '../records.ts';
@@ -156,7 +156,7 @@ export function publishPane(
                 note(t('w:videoStudio.err.tiktok'), 'error'),
                 button(t('request_retry'), loadPublisher, { kind: 'plain', small: true }),
               )
-            : h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading')),
+            : waitingNote(t('w:videoStudio.loading')),
         ];
       const { isConfigured, isConnected, username, mayPost } = publisher;
       const mode = select(
