@@ -1,7 +1,7 @@
 // A test screen with most of what `kits/making` offers to screens. It lists what has happened.
 import {
   button,
-  copyText,
+  copyAndTell,
   download,
   fill,
   h,
@@ -62,9 +62,9 @@ function build(root: HTMLElement, ctx: MakingContext) {
     act('Binary', binary),
     act('Picture', async () => (await ctx.picture(ODD_PICTURE)).slice(0, 22)),
     act('Save', async () => ((await ctx.saveFile('/api/uploads/a.txt', 'a.txt')) ? 'saved' : 'cancelled')),
-    act('Rename', async () => JSON.stringify(await ctx.promptText('Name', 'old'))),
+    act('Rename', async () => JSON.stringify((await ctx.host.ask({ title: 'Name', value: 'old' }))?.trim())),
     act('Refused', () => ctx.post('/api/contracts/refused')),
-    act('Copy', () => copyText('copied')),
+    act('Copy', () => copyAndTell('copied')),
     act('Ask', async () => {
       const answer = await ctx.dialog('Sure?', 'Really', [{ label: 'Yes', value: () => 'yes' }]);
       document.documentElement.dataset.answered = String(answer);

@@ -7,6 +7,7 @@ import { button } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { t } from '../words/lookup.ts';
+import { copyText } from '../shared/copy-text.ts';
 import { openDialog } from './open-dialog.ts';
 import { recordOf, storedWork, storedWorkIds } from './stored-work.ts';
 import { endCopies, isSame, type Draft } from './working-copy.ts';
@@ -50,7 +51,7 @@ const textsIn = (value: unknown): string[] =>
 
 function showLeft(words: string) {
   const copy = async () => {
-    if (await qv2.copyText(words).catch(() => false)) dialog.close();
+    if (await copyText(words)) dialog.close();
   };
   const box = { readOnly: true, rows: 6, dir: 'auto', value: words };
   const dialog = openDialog({

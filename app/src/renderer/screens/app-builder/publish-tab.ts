@@ -12,7 +12,7 @@ import { inOwnDirection } from '../../words/isolate.ts';
 import { badge, fill, h, loadedView, openAddress } from '../host/index.ts';
 import {
   button,
-  copyText,
+  copyAndTell,
   errorText,
   field,
   input,
@@ -83,7 +83,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       '.ns-row.studio-address',
       { 'data-named-row': '' },
       named(label, address),
-      button(t('copy'), () => copyText(address), { kind: 'plain', icon: 'copy' }),
+      button(t('copy'), () => copyAndTell(address), { kind: 'plain', icon: 'copy' }),
       button('', () => openAddress(address), { icon: 'external', title: t('w:studio.publishSheet.open') }),
     );
 
@@ -170,7 +170,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     // if the owner is doing something else by now, no dialog interrupts them, and the clipboard stays as it is
     if (!hasWaited()) toast(title, 'ok');
     else {
-      await copyText(address);
+      await copyAndTell(address);
       await ctx.dialog(
         title,
         h(

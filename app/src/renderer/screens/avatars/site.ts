@@ -1,4 +1,4 @@
-// What lies outside the app: the avatar provider's player and website, addresses to share, and the clipboard.
+// What lies outside the app: the avatar provider's player and website, and addresses to share.
 import { appInfo } from '../../shared/app-info.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import type { MakingContext } from '../kits/making/index.ts';
@@ -14,9 +14,6 @@ export async function learnSite() {
 /** An address that may be shared and opened: a secure one, or the platform's own. Empty for any other. */
 export const linkTo = (ctx: MakingContext, address: string) =>
   /^https:\/\//i.test(address) || (/^http:\/\//i.test(address) && ctx.ownPath(address)) ? address : '';
-
-/** Copies a text without telling the owner. If that fails, the caller shows the text instead. */
-export const copyQuietly = (text: string) => qv2.copyText(text).catch(() => false);
 
 /** Opens an address in the browser. False if the browser wasn't opened. */
 export async function openedOutside(ctx: MakingContext, address: string): Promise<boolean> {

@@ -8,6 +8,7 @@ import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
+import { copyText } from '../../shared/copy-text.ts';
 import {
   asList,
   asRecord,
@@ -20,7 +21,7 @@ import {
   secretPanel,
   type ScreenContext,
 } from '../host/index.ts';
-import { copyButton, copyText, field, status, statusLine, type Named } from '../kits/account/index.ts';
+import { copyButton, field, status, statusLine, type Named } from '../kits/account/index.ts';
 import {
   DEFAULT_ACCOUNT,
   fitting,

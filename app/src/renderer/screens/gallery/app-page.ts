@@ -1,7 +1,7 @@
 // The page of one app. At first it shows what the list of apps says about the app, then the platform's latest data.
 import { backButton } from '../../controls/back-button.ts';
 import { button } from '../../shared/element.ts';
-import { qv2 } from '../../shared/qv2.ts';
+import { copyText } from '../../shared/copy-text.ts';
 import { emptyNote, h, loadedView, type ScreenContext } from '../host/index.ts';
 import { categoryOf, logo, openButton, remixCount, screenshot, summaryOf } from './parts.ts';
 import { shareLink, type PublicApp } from './public-apps.ts';
@@ -74,7 +74,7 @@ export function appPage(ctx: ScreenContext, listed: PublicApp, remixing: Remixin
   }
 
   async function copyLink(shown: PublicApp) {
-    const isCopied = await qv2.copyText(shareLink(shown, ctx.webBase)).catch(() => false);
+    const isCopied = await copyText(shareLink(shown, ctx.webBase));
     ctx.toast(t(isCopied ? 'share_copied' : 'copy_failed'), isCopied ? 'ok' : 'error');
   }
 

@@ -1,8 +1,8 @@
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
 import { fill } from '../../shared/h.ts';
-import { qv2 } from '../../shared/qv2.ts';
 import { t } from '../../words/lookup.ts';
+import { copyText } from '../../shared/copy-text.ts';
 import type { ScreenContext } from './context.ts';
 
 const COPIED_MS = 2000;
@@ -22,7 +22,7 @@ export function copyButton(
 ): HTMLButtonElement {
   let stopWaiting = () => {};
   const made = button(look, t('copy'), async () => {
-    if (!(await qv2.copyText(text).catch(() => false))) return onFailed(made);
+    if (!(await copyText(text))) return onFailed(made);
     onCopied?.();
     fill(made, iconEl('check', 14), t('copied'));
     stopWaiting();

@@ -8,7 +8,7 @@ import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
 import { markUnderWay } from '../../shared/under-way.ts';
 import { badge, fill, h, readFailure, repaint, type Child, type ScreenContext } from '../host/index.ts';
-import { copyText, field, status, statusLine } from '../kits/account/index.ts';
+import { field, status, statusLine } from '../kits/account/index.ts';
 import { nameOf, type DashboardSystem } from './dashboard.ts';
 import {
   changeRole,
@@ -20,6 +20,7 @@ import {
   type Collaborator,
 } from './sharing.ts';
 import { t, tNodes } from './words.ts';
+import { copyText } from '../../shared/copy-text.ts';
 
 const SHARE_REFUSAL_KEYS = new Map<string, Parameters<typeof t>[0]>([
   ['You are already the owner', 'systemsDashboard.errAlreadyOwner'],

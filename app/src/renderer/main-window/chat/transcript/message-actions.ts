@@ -2,9 +2,9 @@
 import { shortened } from '../../../../shared/cut.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 
 const iconSize = 13;
 const copiedShownMs = 1400;
@@ -41,7 +41,7 @@ export function addCodeCopy(head: HTMLElement, code: string) {
 
 /** Copies the text. The check mark shows only if the text has reached the clipboard. */
 async function copyWithFeedback(button: HTMLElement, text: string) {
-  if (!(await qv2.copyText(text).catch(() => false))) return;
+  if (!(await copyText(text))) return;
   const show = (copied: boolean) => {
     button.classList.toggle('copied', copied);
     button.replaceChildren(iconEl(copied ? 'check' : 'copy', iconSize));

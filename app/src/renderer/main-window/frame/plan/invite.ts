@@ -9,6 +9,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { formatNumber, joined } from '../../../words/figures.ts';
 import { t, tf } from '../../../words/lookup.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 
 const shareTargets = { whatsapp: 'WhatsApp', email: '', linkedin: 'LinkedIn', x: 'X' };
 
@@ -67,7 +68,7 @@ export function openInvite() {
   }
 
   async function copyLink() {
-    if (await qv2.copyText(link.value).catch(() => false)) return say(() => t('share_copied'));
+    if (await copyText(link.value)) return say(() => t('share_copied'));
     link.focus();
     link.select();
     const copied = document.execCommand('copy');

@@ -7,6 +7,7 @@ import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 import { openPanel } from '../layout/index.ts';
 import { reauthorizeButton } from './device-state.ts';
 import { diagnosticRows } from './diagnostic-rows.ts';
@@ -56,7 +57,7 @@ function recordSection(text: string) {
     'diag-copy',
     () => t('copy'),
     async () => {
-      const copied = await qv2.copyText(text).catch(() => false);
+      const copied = await copyText(text);
       localize(copy, () => t(copied ? 'copied' : 'copy'));
       localize(status, () => (copied ? '' : t('diag_copy_failed')));
       if (!copied) getSelection()?.selectAllChildren(block);

@@ -9,12 +9,12 @@ import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { runStatusText } from '../../../words/run-words.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { panelPartCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
@@ -112,7 +112,7 @@ function copyButton(text: () => string) {
     'tiny-btn',
     () => t('copy'),
     async () => {
-      const isCopied = await qv2.copyText(text()).catch(() => false);
+      const isCopied = await copyText(text());
       sayWhy(copy, isCopied ? null : () => t('trigger_not_copied'));
       if (!isCopied) return;
       localize(copy, () => t('copied'));

@@ -1,10 +1,11 @@
 // The tab for websites: which sites may show the avatar, how long calls may be, and the code to paste into a site.
+import { copyText } from '../../../shared/copy-text.ts';
 import { asNumber, h } from '../../host/index.ts';
 import { button, field, icon } from '../../kits/making/index.ts';
 import { linesOf } from '../config.ts';
 import { componentCode, embedCode, embeddedAvatar } from '../embed/snippet.ts';
 import { sharePanel } from '../sharing/share-panel.ts';
-import { copyQuietly, site } from '../site.ts';
+import { site } from '../site.ts';
 import { t } from '../words.ts';
 import { choice, group, hint, languageChoice, numberBox, textBox } from './controls.ts';
 import type { Editor } from './editor.ts';
@@ -111,7 +112,7 @@ function codes(editor: Editor) {
   const block = (name: 'external' | 'internal', drawing: string, code: string, help?: string) => {
     const label = h('span', t('copy'));
     const copy = button(label, async () => {
-      const isCopied = await copyQuietly(code);
+      const isCopied = await copyText(code);
       if (latest) latest.textContent = t('copy');
       if (isCopied) (latest = label).textContent = t('copied');
       if (!isCopied) editor.fail(new Error('error'));

@@ -5,8 +5,9 @@ import { linesOf } from '../config.ts';
 import { embedCode, embeddedAvatar } from '../embed/snippet.ts';
 import type { Library } from '../library.ts';
 import type { Avatar } from '../records.ts';
-import { copyQuietly, linkTo, site } from '../site.ts';
+import { linkTo, site } from '../site.ts';
 import { codeOf, t } from '../words.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 
 type Kind = 'embed' | 'link';
 
@@ -41,7 +42,7 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
   let error = '';
 
   const copy = (kind: Kind, text: string) => async () => {
-    const isCopied = await copyQuietly(text);
+    const isCopied = await copyText(text);
     copied = isCopied ? kind : undefined;
     manual = isCopied ? undefined : { kind, text };
     paint();

@@ -3,7 +3,7 @@
 import { h } from '../../host/index.ts';
 import type { MenuItem } from '../../../controls/floating-menu.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 import type { Brain } from '../brain.ts';
 import type { Folder, Notebook } from '../routes/index.ts';
 import { t } from '../words.ts';
@@ -132,7 +132,7 @@ export function libraryChanges(brain: Brain) {
     `${ctx.webBase}/brain/notebooks/${encodeURIComponent(id)}`;
 
   async function copyLink(text: string) {
-    const isCopied = await qv2.copyText(text).catch(() => false);
+    const isCopied = await copyText(text);
     ctx.toast(t(isCopied ? 'copied' : 'copy_failed'), isCopied ? 'ok' : 'error');
   }
 

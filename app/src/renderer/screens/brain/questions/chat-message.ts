@@ -3,7 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { button } from '../../../shared/element.ts';
 import { md } from '../../../shared/screen-markdown/md.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 import { fill, h, waitingNote } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { OpenNotebook } from '../notebook/open-notebook.ts';
@@ -37,7 +37,7 @@ export function chatMessage({ ctx, routes, attempt }: Brain, book: OpenNotebook,
     });
 
   async function copy() {
-    const isCopied = await qv2.copyText(said.text).catch(() => false);
+    const isCopied = await copyText(said.text);
     ctx.toast(t(isCopied ? 'copied' : 'copy_failed'), isCopied ? 'ok' : 'error');
   }
 

@@ -1,5 +1,5 @@
+import { copyText } from '../../../shared/copy-text.ts';
 import { fill, h, repaint } from '../../host/index.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { button, download, select } from '../../kits/making/index.ts';
 import type { Message } from '../conversation/messages.ts';
 import { transcriptJson, transcriptMarkdown } from '../model/transcript.ts';
@@ -55,7 +55,7 @@ export function messagesTab(window: LibraryWindow): TabView {
   }
 
   async function copy(text: string) {
-    const isCopied = await qv2.copyText(text).catch(() => false);
+    const isCopied = await copyText(text);
     say(isCopied ? t('w:common.copied') : t('ck_copy_failed'));
   }
 

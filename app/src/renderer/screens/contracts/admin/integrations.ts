@@ -6,7 +6,7 @@ import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
-import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
+import { button, copyAndTell, field, h, input, toast, type Child } from '../../kits/making/index.ts';
 import { check, muted, textInput, type View } from '../parts.ts';
 import { errorWords, problem } from '../errors.ts';
 import type { Template } from '../records.ts';
@@ -145,7 +145,7 @@ function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
       h(
         'li',
         h('span.ns-grow', h('bdi', { 'data-row-name': '' }, name), ' ', h('code', { dir: 'ltr' }, id)),
-        button(t('Copy'), () => copyText(id), { small: true, icon: 'copy' }),
+        button(t('Copy'), () => copyAndTell(id), { small: true, icon: 'copy' }),
       ),
   );
   return loadedBox(

@@ -11,6 +11,7 @@ import type { Contract, Recipient } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { isActive, recipientState } from '../code-names.ts';
 import { t } from '../words.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 
 export function signingLinks(shell: Shell, shown: () => Contract) {
   const hint = livePart(
@@ -113,7 +114,7 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
     box.onfocus = () => box.select();
     const text = () => `${message.value.trim()}\n${link}`;
     async function copy() {
-      if (await qv2.copyText(link).catch(() => false)) return toast(t('Link copied'), 'ok');
+      if (await copyText(link)) return toast(t('Link copied'), 'ok');
       box.focus();
       toast(t('Select and copy the link from the field.'));
     }

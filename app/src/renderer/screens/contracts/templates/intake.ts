@@ -2,7 +2,7 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
-import { button, copyText, field, h, input, livePart, toast } from '../../kits/making/index.ts';
+import { button, copyAndTell, field, h, input, livePart, toast } from '../../kits/making/index.ts';
 import { check, muted, textInput } from '../parts.ts';
 import type { Template } from '../records.ts';
 import type { Shell } from '../shell.ts';
@@ -24,7 +24,7 @@ export async function intakeForm({ api, attempt, ctx }: Shell, template: () => T
       return h(
         '.ct-inline',
         field(t('Public signing intake'), box),
-        button(t('Copy'), () => copyText(saved.url), { kind: 'plain', icon: 'copy' }),
+        button(t('Copy'), () => copyAndTell(saved.url), { kind: 'plain', icon: 'copy' }),
       );
     },
   );

@@ -1,6 +1,6 @@
 // The card of a concept: its image and versions, and buttons for all that can be made of it.
 import {
-  copyText,
+  copyAndTell,
   field,
   fill,
   h,
@@ -59,7 +59,7 @@ export function conceptCard(
   const versionRow = h('label.ns-row.gr-version', h('span.ns-faint', t('cr_gr_version')), versions);
 
   const description = textarea({ oninput: () => change({ visualPrompt: description.value }) });
-  const copyDescription = button(t('cr_gr_copy_desc'), () => copyText(imagePrompt(concept, work.form)), {
+  const copyDescription = button(t('cr_gr_copy_desc'), () => copyAndTell(imagePrompt(concept, work.form)), {
     icon: 'copy',
     small: true,
   });

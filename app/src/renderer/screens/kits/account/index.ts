@@ -2,7 +2,7 @@
 import './account.css';
 
 export { tabs } from '../../../controls/tabs.ts';
-export { copyButton, copyText } from './clipboard.ts';
+export { copyButton } from './copy-button.ts';
 export { field, status, statusLine } from './form-parts.ts';
 export { checks, keptGrants, type Grants } from './grant-picker.ts';
 export { figureTile, newButton, rowActions } from './list-parts.ts';

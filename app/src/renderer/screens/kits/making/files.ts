@@ -1,9 +1,9 @@
 // Choosing and saving files, and the clipboard.
 import { toast } from '../../../controls/toast.ts';
 import { chooseFiles, saveFile } from '../../../shared/page-files.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { errorText, fmtDate } from '../../host/index.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 import { t } from './words.ts';
 
 /** Opens the system's file chooser, which only works from a click. Null or an empty list if nothing is picked. */
@@ -25,11 +25,10 @@ export async function download(blob: Blob, name: string): Promise<boolean> {
   }
 }
 
-/** Copies a text. Returns whether the text was copied, and tells the owner in a toast. */
-export async function copyText(text: string): Promise<boolean> {
-  const isCopied = await qv2.copyText(text).catch(() => false);
+/** Copies a text, and tells the owner in a toast whether that worked. */
+export async function copyAndTell(text: string) {
+  const isCopied = await copyText(text);
   toast(t(isCopied ? 'share_copied' : 'ck_copy_failed'), isCopied ? 'ok' : 'error');
-  return isCopied;
 }
 
 /** A date from the platform in the window's language. Empty for an invalid date. */

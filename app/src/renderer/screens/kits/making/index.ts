@@ -24,7 +24,7 @@ export {
   textarea,
   toggle,
 } from './elements.ts';
-export { copyText, download, pickFiles, when } from './files.ts';
+export { copyAndTell, download, pickFiles, when } from './files.ts';
 export { clampCount, creditsLeft, detailText, newId, readDataUrl, refusalOf, rest } from './generation.ts';
 export { languageOf, languageSelect, windowLanguage } from './languages.ts';
 export { mountLate } from './late-view.ts';

@@ -12,7 +12,7 @@ import {
   type Child,
   type ScreenContext,
 } from '../../host/index.ts';
-import { copyText, field } from '../../kits/account/index.ts';
+import { field } from '../../kits/account/index.ts';
 import {
   confirmEnrollment,
   disableTwoStep,
@@ -26,6 +26,7 @@ import {
 import type { SecurityActions } from './security-actions.ts';
 import { t, type ProfileWord } from '../words.ts';
 import { typedCode } from '../../../shared/typed-code.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 
 const CODES_FILE = 'zevovozo-recovery-codes.txt';
 const COPIED_MS = 2000;

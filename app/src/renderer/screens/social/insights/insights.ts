@@ -3,8 +3,8 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { firstRows, rowsAnew } from '../../../shared/long-list.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 import { h, loadedView, type ScreenContext } from '../../host/index.ts';
 import { businessDot, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
@@ -17,7 +17,7 @@ const ENOUGH_POSTS = 5;
 
 export function insightsView(ctx: ScreenContext, hub: Hub): HubView {
   const ask = busyButton('', '', async () => {
-    const isCopied = await qv2.copyText(t('insights.claudePrompt')).catch(() => false);
+    const isCopied = await copyText(t('insights.claudePrompt'));
     ctx.toast(t(isCopied ? 'insights.copied' : 'genericError'), isCopied ? 'ok' : 'error');
   });
   ask.append(iconEl('copy', 15), t('insights.askClaude'));

@@ -8,7 +8,6 @@ import { loadingNote } from '../../../controls/load-notes.ts';
 import { tabBar } from '../../../controls/tabs.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, fill, h, partOf, repaint, type ScreenContext } from '../../host/index.ts';
 import { businessDot, icon } from '../../kits/social/index.ts';
@@ -28,6 +27,7 @@ import { previewTab } from './tabs/preview.ts';
 import { roundsTab } from './tabs/rounds.ts';
 import type { OpenTab, ReviewTab } from './tabs/tab.ts';
 import { textCard } from './text-card.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 
 /** The tabs in the order in which they are shown. */
 const tabs: Record<TabName, OpenTab> = {
@@ -163,7 +163,7 @@ function reviewBar(review: Review) {
   async function sendToClaude() {
     const { version } = review.derived();
     if (!version) return;
-    const isCopied = await qv2.copyText(claudeRequest(state.detail!, version)).catch(() => false);
+    const isCopied = await copyText(claudeRequest(state.detail!, version));
     hub.ctx.toast(t(isCopied ? 'review.copiedForClaude' : 'genericError'), isCopied ? 'ok' : 'error');
   }
   const approve = async (version?: string) =>

@@ -2,7 +2,7 @@
 import { endMedia } from '../../../shared/end-media.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { mayReplace, partOf } from '../../host/index.ts';
-import { button, copyText, h } from '../../kits/making/index.ts';
+import { button, copyAndTell, h } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
 import { factsLine, isOnlyInForm } from '../rules.ts';
 import type { Studio } from '../studio.ts';
@@ -53,7 +53,7 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
           icon: 'file',
           kind: 'plain',
         }),
-        button(t('share_copy'), () => copyText(ctx.absolute(job.videoUrl)), {
+        button(t('share_copy'), () => copyAndTell(ctx.absolute(job.videoUrl)), {
           icon: 'link',
           kind: 'plain',
         }),

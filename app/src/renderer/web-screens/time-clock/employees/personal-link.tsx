@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { qv2 } from '../../../shared/qv2.ts';
+import { copyText } from '../../../shared/copy-text.ts';
 import { useOneAction } from '../../kit/index.ts';
 import { useWhileShown, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText, type TimeClockError } from '../errors.ts';
@@ -50,7 +50,7 @@ export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
                 type="button"
                 disabled={!url || busy}
                 aria-live="polite"
-                onClick={async () => setCopied(await qv2.copyText(url).catch(() => false))}
+                onClick={async () => setCopied(await copyText(url))}
               >
                 {t(isCopied ? 'copied' : 'copy')}
               </button>

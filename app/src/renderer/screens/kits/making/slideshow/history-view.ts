@@ -2,7 +2,7 @@
 import { fmtDate, h, fill } from '../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../shared/rows-by-id.ts';
 import { button, errorNote, icon } from '../elements.ts';
-import { copyText } from '../files.ts';
+import { copyAndTell } from '../files.ts';
 import { picturesDialog } from '../picture-dialog.ts';
 import type { Maker } from './maker.ts';
 import type { HistoryItem, Slide } from './records.ts';
@@ -16,7 +16,7 @@ export function previewSlides({ ctx }: Maker, slides: Slide[], format: string) {
 }
 
 export const shareSlideshow = ({ ctx }: Maker, id: string) =>
-  copyText(ctx.absolute(`/creative-generator?slideshow=${encodeURIComponent(id)}`));
+  copyAndTell(ctx.absolute(`/creative-generator?slideshow=${encodeURIComponent(id)}`));
 
 /** `onLoad` scrolls to the loaded slideshow. */
 export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
