@@ -1,4 +1,4 @@
-import { textWithoutSecret } from '../host/index.ts';
+import { isKeyOf, textWithoutSecret } from '../host/index.ts';
 import { refusalOf } from './frame.ts';
 import { t } from './words.ts';
 
@@ -10,6 +10,6 @@ const REFUSALS = {
 /** Says in the app's words why a change failed, else `fallback`. The platform's own words may quote a token. */
 export function connectorWhy(failure: unknown, fallback: string): string {
   const refusal = refusalOf(failure);
-  if (Object.hasOwn(REFUSALS, refusal)) return t(REFUSALS[refusal as keyof typeof REFUSALS]);
+  if (isKeyOf(REFUSALS, refusal)) return t(REFUSALS[refusal]);
   return textWithoutSecret(failure, fallback);
 }

@@ -1,5 +1,5 @@
 // Sentences for the refusals of a platform that has Google Drive switched off or not set up.
-import { errorText } from '../host/index.ts';
+import { errorText, isKeyOf } from '../host/index.ts';
 import { refusalOf } from './frame.ts';
 import { t } from './words.ts';
 
@@ -11,7 +11,5 @@ const REFUSALS = {
 
 export const driveWhy = (fallback: string) => (failure: unknown) => {
   const refusal = refusalOf(failure);
-  return Object.hasOwn(REFUSALS, refusal)
-    ? t(REFUSALS[refusal as keyof typeof REFUSALS])
-    : errorText(failure, fallback);
+  return isKeyOf(REFUSALS, refusal) ? t(REFUSALS[refusal]) : errorText(failure, fallback);
 };

@@ -1,7 +1,7 @@
 // Which scenarios of the owner's Make account the platform can already run, and what the others lack.
 import { literal } from '../../controls/panel-parts.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
-import { asList, asNumber, asRecord, asText, badge, h, loadedView } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, badge, h, isKeyOf, loadedView } from '../host/index.ts';
 import { connectorWhy } from './connector-words.ts';
 import type { Tab } from './frame.ts';
 import { t } from './words.ts';
@@ -102,9 +102,8 @@ function scenario({ name, active, verdict, error, modules: given }: Record<strin
   const modules = records(given).map(({ app, status, maps_to }) => {
     return { app: asText(app), isFine: status === 'core' || status === 'covered', instead: asText(maps_to) };
   });
-  const known = Object.hasOwn(verdicts, asText(verdict))
-    ? verdicts[asText(verdict) as keyof typeof verdicts]
-    : null;
+  const state = asText(verdict);
+  const known = isKeyOf(verdicts, state) ? verdicts[state] : null;
   const flow = modules.slice(0, SHOWN_MODULES).map(({ app }) => app);
   const more = modules.length - SHOWN_MODULES;
   const issues = new Map(modules.filter(({ isFine }) => !isFine).map(({ app, instead }) => [app, instead]));

@@ -1,7 +1,7 @@
 // Parts shared by the cards, rows, sheet and forms for tenders and proposals.
 import { dollars, joined } from '../../words/figures.ts';
 import { isolate, inOwnDirection } from '../../words/isolate.ts';
-import { badge, fmtDate, h, type Child } from '../host/index.ts';
+import { badge, fmtDate, h, isKeyOf, type Child } from '../host/index.ts';
 import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
 
@@ -16,10 +16,8 @@ const tones = {
   rejected: 'bad',
 } as const;
 
-const isKnown = (state: string): state is keyof typeof tones => Object.hasOwn(tones, state);
-
 export const stateBadge = (state: string) =>
-  isKnown(state) ? badge(t(`acc_hub_st_${state}`), tones[state]) : badge(state, 'accent');
+  isKeyOf(tones, state) ? badge(t(`acc_hub_st_${state}`), tones[state]) : badge(state, 'accent');
 
 export const titleOf = ({ title }: { title: string }) => title || t('acc_hub_untitled');
 

@@ -14,6 +14,7 @@ import {
   errorText,
   fmtDate,
   h,
+  isKeyOf,
   listIn,
   loadedView,
   type ScreenContext,
@@ -72,9 +73,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
     const { token, status: state } = row;
     const { isOAuth, connection, label, renews, revokedAt } = token;
     const name = (isOAuth && connection.name) || label || t(isOAuth ? 'mcp.kind.oauth' : 'mcp.token.default');
-    const [word, tone] = Object.hasOwn(states, state)
-      ? states[state as keyof typeof states]
-      : states.replaced;
+    const [word, tone] = isKeyOf(states, state) ? states[state] : states.replaced;
     const revokeButton = busyButton('danger', t('revoke'), () => revoke(row));
     const note =
       state === 'revoked' && revokedAt

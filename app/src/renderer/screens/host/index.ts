@@ -13,7 +13,7 @@ export { lifeOf, stepPause } from './life.ts';
 export { loadedView, type LoadedView } from './loaded-view.ts';
 export { badge, emptyNote, failNote, skeletons, waitingNote } from './marks.ts';
 export { openAddress } from './open-address.ts';
-export { asList, asNumber, asRecord, asText, listIn, textList, texts } from './readers.ts';
+export { asList, asNumber, asRecord, asText, isKeyOf, listIn, textList, texts } from './readers.ts';
 export { drawsPath } from './paths.ts';
 export { acrossBusinesses, openOrder } from './open-order.ts';
 export { partOf } from './part.ts';

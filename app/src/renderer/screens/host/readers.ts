@@ -23,3 +23,9 @@ export const texts = <Key extends string>(value: unknown, ...keys: readonly Key[
 };
 
 export const asNumber = (value: unknown): number => Number(asText(value)) || 0;
+
+/** Whether a table has an entry for a name that the platform has sent, such as a status. */
+export const isKeyOf = <Table extends object>(
+  table: Table,
+  name: string,
+): name is Extract<keyof Table, string> => Object.hasOwn(table, name);

@@ -5,13 +5,12 @@ import { creditLevel } from '../../shared/credit-level.ts';
 import { meter } from '../../controls/meter.ts';
 import { iconEl } from '../../look/icons.ts';
 import { formatNumber, joined } from '../../words/figures.ts';
-import { badge, fill, h, type ScreenContext } from '../host/index.ts';
+import { badge, fill, h, isKeyOf, type ScreenContext } from '../host/index.ts';
 import { figureTile } from '../kits/account/index.ts';
 import { ACTIVE, money, STATUS_COPY } from '../kits/plan-rules/index.ts';
 import type { BillingStatus } from './routes.ts';
 import { t } from './words.ts';
 
-const isKnown = (status: string): status is keyof typeof STATUS_COPY => Object.hasOwn(STATUS_COPY, status);
 const tones = { past_due: 'bad', canceled: 'warn', active: 'ok', trialing: 'ok' } as const;
 
 export function planHead(ctx: ScreenContext, openPortalFrom: (button: HTMLElement) => unknown) {
@@ -28,7 +27,7 @@ export function planHead(ctx: ScreenContext, openPortalFrom: (button: HTMLElemen
       h(
         '.ns-row',
         h('h2.plan-current', h('bdi', planLabel || ctx.window.planLabel(plan))),
-        isKnown(status) && badge(t(STATUS_COPY[status]), tones[status]),
+        isKeyOf(STATUS_COPY, status) && badge(t(STATUS_COPY[status]), tones[status]),
       ),
       attention && paymentBanner(),
       h(

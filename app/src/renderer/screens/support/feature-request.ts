@@ -5,6 +5,7 @@ import { button } from '../../shared/element.ts';
 import {
   badge,
   h,
+  isKeyOf,
   loadedView,
   type LoadedView,
   type MountedScreen,
@@ -25,7 +26,6 @@ const FR_STATUS = {
 } as const;
 const tones: Record<string, 'ok' | 'warn' | undefined> = { done: 'ok', resolved: 'ok', in_progress: 'warn' };
 
-const isKnown = (status: string): status is keyof typeof FR_STATUS => Object.hasOwn(FR_STATUS, status);
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const requests = loadedView(ctx, {
@@ -121,7 +121,7 @@ function requestRow(
       h(
         '.panel-row-title.ns-row',
         h('bdi', { 'data-row-name': '' }, subject),
-        badge(isKnown(status) ? t(FR_STATUS[status]) : status, tones[status]),
+        badge(isKeyOf(FR_STATUS, status) ? t(FR_STATUS[status]) : status, tones[status]),
       ),
       !!summary && h('p', { dir: 'auto' }, summary),
       attachments.length > 0 &&

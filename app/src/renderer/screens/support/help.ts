@@ -6,6 +6,7 @@ import {
   badge,
   errorText,
   h,
+  isKeyOf,
   loadedView,
   openAddress,
   type LoadedView,
@@ -40,7 +41,6 @@ const STATUS = {
 } as const;
 
 const isCategory = (category: string): category is Category => CATEGORIES.some((one) => one === category);
-const isKnown = (status: string): status is keyof typeof STATUS => Object.hasOwn(STATUS, status);
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const tickets = loadedView(ctx, {
@@ -144,7 +144,7 @@ function ticketRow(
       h(
         '.panel-row-title.ns-row',
         h('span', !!ticket_ref && [h('bdi', ticket_ref), ' · '], h('bdi', subject)),
-        badge(isKnown(status) ? t(STATUS[status]) : status, status === 'open' ? 'warn' : 'ok'),
+        badge(isKeyOf(STATUS, status) ? t(STATUS[status]) : status, status === 'open' ? 'warn' : 'ok'),
         badge(categoryWords(category)),
       ),
       h('p.panel-row-line', ctx.fmtDate(created_at, { dateStyle: 'medium' })),

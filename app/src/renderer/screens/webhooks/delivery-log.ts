@@ -1,13 +1,11 @@
 // The latest deliveries of one webhook, in the platform's order.
 import { busyButton } from '../../controls/busy-button.ts';
 import { literal } from '../../controls/panel-parts.ts';
-import { badge, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
+import { badge, fmtDate, h, isKeyOf, loadedView, type ScreenContext } from '../host/index.ts';
 import { listDeliveries, type WebhookDelivery } from './routes.ts';
 import { t } from './words.ts';
 
 const TONES = { delivered: 'ok', pending: 'warn', sending: 'warn', failed: 'bad', dead: 'bad' } as const;
-
-const isKnown = (status: string): status is keyof typeof TONES => Object.hasOwn(TONES, status);
 
 export function deliveryLog(ctx: ScreenContext, id: string) {
   const view = loadedView(ctx, {
@@ -27,7 +25,7 @@ function deliveryRow(delivery: WebhookDelivery) {
   const { status, attempts, max_attempts, last_error } = delivery;
   return h(
     'li.acc-log-row.ns-row',
-    isKnown(status) ? badge(t(`acc_webhooks_st_${status}`), TONES[status]) : badge(status),
+    isKeyOf(TONES, status) ? badge(t(`acc_webhooks_st_${status}`), TONES[status]) : badge(status),
     literal(delivery.event_type),
     h(
       '.ns-row.ns-faint.webhook-outcome',

@@ -1,13 +1,13 @@
 // The ways from an avatar to its visitors: a snippet for websites, a link, and a landing page.
+import { copyText } from '../../../shared/copy-text.ts';
 import { button, icon, type Child } from '../../kits/making/index.ts';
-import { h, repaint } from '../../host/index.ts';
+import { h, isKeyOf, repaint } from '../../host/index.ts';
 import { linesOf } from '../config.ts';
 import { embedCode, embeddedAvatar } from '../embed/snippet.ts';
 import type { Library } from '../library.ts';
 import type { Avatar } from '../records.ts';
 import { linkTo, site } from '../site.ts';
 import { codeOf, t } from '../words.ts';
-import { copyText } from '../../../shared/copy-text.ts';
 
 type Kind = 'embed' | 'link';
 
@@ -20,11 +20,7 @@ const landingErrors = {
 } as const;
 
 const landingError = (code: string) =>
-  t(
-    Object.hasOwn(landingErrors, code)
-      ? landingErrors[code as keyof typeof landingErrors]
-      : 'cr_av_landing_error',
-  );
+  t(isKeyOf(landingErrors, code) ? landingErrors[code] : 'cr_av_landing_error');
 
 export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElement {
   const { id, revision, config, runtime, sharing } = avatar;

@@ -7,12 +7,13 @@ import music from 'lucide-static/icons/music.svg';
 import thumbsUp from 'lucide-static/icons/thumbs-up.svg';
 import upload from 'lucide-static/icons/upload.svg';
 import { drawnIcon, iconEl } from '../../../look/icons.ts';
+import { isKeyOf } from '../../host/index.ts';
 
 const own = { bookmark, calendar, heart, lightbulb, music, thumbsUp, upload };
 
 /** One of the icons above, or any icon of the window. */
 export const icon = (name: string, size = 16): HTMLElement =>
-  Object.hasOwn(own, name) ? drawnIcon(own[name as keyof typeof own], size) : iconEl(name, size);
+  isKeyOf(own, name) ? drawnIcon(own[name], size) : iconEl(name, size);
 
 /** The window's chevron always points right; this one points to the start of the line. */
 export function backChevron(size = 16) {

@@ -1,6 +1,6 @@
 // The form of an automation: what it makes and how often, who approves it, where it publishes, and its quiet hours.
 import { earlierChangesNote } from '../../../../../controls/earlier-changes-note.ts';
-import { fill, h, type Child } from '../../../../host/index.ts';
+import { fill, h, isKeyOf, type Child } from '../../../../host/index.ts';
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
 import { networkLabel } from '../../../../../shared/network-names.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
@@ -292,7 +292,7 @@ export function formView(planner: Planner) {
 
 function senderFacts({ canSend, template }: Readiness) {
   const { isReady, status, error, name, language } = template;
-  const word = Object.hasOwn(templateWords, status) && templateWords[status as keyof typeof templateWords];
+  const word = isKeyOf(templateWords, status) && templateWords[status];
   return [
     h(
       '.ns-row',
