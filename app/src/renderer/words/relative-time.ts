@@ -52,6 +52,9 @@ export function fmtDate(value: PlatformTime, options?: Intl.DateTimeFormatOption
   }
 }
 
+/** Like `fmtDate`, but always without the time. */
+export const fmtDay = (value: PlatformTime) => fmtDate(value, { dateStyle: 'medium' });
+
 const isDay = (value: PlatformTime) => typeof value === 'string' && /^\d{4}-\d\d-\d\d$/.test(value);
 
 export const fullTime = (ms: number) => format('full').format(ms);

@@ -3,7 +3,7 @@ import { busyButton } from '../../controls/busy-button.ts';
 import { outcomeBar } from '../../controls/outcome-bar.ts';
 import { literal, panelRow, panelRows, panelSection } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
-import { badge, emptyNote, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
+import { badge, emptyNote, fmtDay, h, loadedView, type ScreenContext } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { listKeys, revokeKey, type AccountApiKey } from './routes.ts';
 import { t } from './words.ts';
@@ -23,7 +23,7 @@ export function keyList(ctx: ScreenContext) {
     const { row, text, actions } = panelRow(iconEl('lock', 16));
     row.dataset.key = key.id;
     row.classList.toggle('api-key-off', !key.is_active);
-    const created = t('apiKeysPage.created', { date: fmtDate(key.created_at, { dateStyle: 'medium' }) });
+    const created = t('apiKeysPage.created', { date: fmtDay(key.created_at) });
     text.append(
       h(
         '.panel-row-title.ns-row',

@@ -4,9 +4,9 @@ import { button } from '../../shared/element.ts';
 import { rowsAnew } from '../../shared/long-list.ts';
 import { joined } from '../../words/figures.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
-import { emptyNote, h, loadedView, skeletons, type Child } from '../host/index.ts';
+import { emptyNote, fmtDay, h, loadedView, skeletons, type Child } from '../host/index.ts';
 import type { Hub } from './hub.ts';
-import { budgetText, day, amountText, price, proposalCount, titleLine } from './parts.ts';
+import { budgetText, amountText, price, proposalCount, titleLine } from './parts.ts';
 import { mayCancel, type AppTender, type TenderProposal } from './tenders.ts';
 import { t } from './words.ts';
 
@@ -43,7 +43,7 @@ export function proposalsSection(hub: Hub) {
 }
 
 function tenderRow(hub: Hub, tender: AppTender) {
-  const facts = joined(proposalCount(tender.proposal_count), day(tender.created_date));
+  const facts = joined(proposalCount(tender.proposal_count), fmtDay(tender.created_date));
   return row(
     [
       titleLine(tender),
@@ -73,7 +73,7 @@ function proposalRow(proposal: TenderProposal) {
     [
       titleLine(proposal),
       h('span.ns-faint', t('acc_hub_for_tender', { title: inOwnDirection(tender_title), budget })),
-      h('span.ns-faint', t('acc_hub_submitted_on', { date: day(proposal.created_date) })),
+      h('span.ns-faint', t('acc_hub_submitted_on', { date: fmtDay(proposal.created_date) })),
     ],
     price(proposal.price),
   );

@@ -1,7 +1,7 @@
 // Parts shared by the cards, rows, sheet and forms for tenders and proposals.
 import { dollars, joined } from '../../words/figures.ts';
 import { isolate, inOwnDirection } from '../../words/isolate.ts';
-import { badge, fmtDate, h, isKeyOf, type Child } from '../host/index.ts';
+import { badge, fmtDay, h, isKeyOf, type Child } from '../host/index.ts';
 import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
 
@@ -32,17 +32,16 @@ export const price = (amount: number) => h('span.app-hub-paid', amountText(amoun
 export const budgetText = (amount: number) =>
   amount > 0 ? price(amount) : h('span.muted', t('acc_hub_budget_open'));
 
-export const day = (time: string) => fmtDate(time, { dateStyle: 'medium' });
-
 export const nameOf = (name: string) => inOwnDirection(name || t('acc_hub_anonymous'));
 
 export const byLine = (name: string, time: string) =>
-  h('span.ns-faint', joined(t('acc_hub_by', { name: nameOf(name) }), day(time)));
+  h('span.ns-faint', joined(t('acc_hub_by', { name: nameOf(name) }), fmtDay(time)));
 
 export const proposalCount = (n: number) =>
   t(n === 1 ? 'acc_hub_proposals_n_one' : 'acc_hub_proposals_n', { n });
 
-export const dueLine = (deadline: string) => !!deadline && t('acc_hub_deadline_on', { date: day(deadline) });
+export const dueLine = (deadline: string) =>
+  !!deadline && t('acc_hub_deadline_on', { date: fmtDay(deadline) });
 
 export const description = (text: string) => !!text.trim() && h('span.app-hub-text', { dir: 'auto' }, text);
 

@@ -3,12 +3,11 @@ import { isWebAddress } from '../../../shared/web-address.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
-import { badge, fill, h, loadedView, openAddress, skeletons } from '../host/index.ts';
+import { badge, fill, fmtDay, h, loadedView, openAddress, skeletons } from '../host/index.ts';
 import type { Hub } from './hub.ts';
 import {
   budgetText,
   byLine,
-  day,
   description,
   dueLine,
   nameOf,
@@ -140,7 +139,7 @@ function summary(tender: AppTender) {
   const { features, deadline } = tender;
   const posted = t('acc_hub_posted_by', {
     name: nameOf(tender.creator_name),
-    date: day(tender.created_date),
+    date: fmtDay(tender.created_date),
   });
   return h(
     'section.ns-stack',

@@ -13,6 +13,7 @@ import {
   emptyNote,
   errorText,
   fmtDate,
+  fmtDay,
   h,
   isKeyOf,
   listIn,
@@ -35,7 +36,7 @@ const states = {
 } as const;
 
 const day = (seconds: number) =>
-  seconds && Number.isFinite(seconds) ? fmtDate(new Date(seconds * 1000), { dateStyle: 'medium' }) : '';
+  seconds && Number.isFinite(seconds) ? fmtDay(new Date(seconds * 1000)) : '';
 
 export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
   const line = statusLine();

@@ -32,7 +32,7 @@ export function openParts(ctx: ScreenContext, root: HTMLElement, stage: HTMLElem
   void appInfo().then(({ second_site_domain }) => site.alsoAt(second_site_domain));
 
   const manager = findManager(calls);
-  const thread = openThread(ctx, news);
+  const thread = openThread(news);
   const voice = openVoice({ ctx, calls, thread, manager: manager.now }, news);
   const approvals = openApprovals(ctx, calls, news);
   const team = openTeam(ctx, calls, news);

@@ -4,6 +4,7 @@ import type { ScreenContext } from '../host/index.ts';
 import { countAfterRemix, type PublicApp } from './public-apps.ts';
 import { editorPath, remixApp } from './routes.ts';
 import { t } from './words.ts';
+import { errorText } from '../host/index.ts';
 
 /** `madeId` is set if the copy exists but its editor didn't open. Another remix would then create a second copy. */
 export interface RemixTrouble {
@@ -29,7 +30,7 @@ export function remixing(ctx: ScreenContext, { onCount, onChange }: Listener) {
     isRunning = true;
     onChange(app);
     const trouble = await work().catch((failure: unknown) => ({
-      text: ctx.errorText(failure, t('gallery.remix.error')),
+      text: errorText(failure, t('gallery.remix.error')),
       failure,
     }));
     isRunning = false;

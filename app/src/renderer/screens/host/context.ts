@@ -11,7 +11,6 @@ import type { CopyPlace } from '../../controls/working-copy.ts';
 import { chooseFiles, saveFile } from '../../shared/page-files.ts';
 import { qv2In } from '../../shared/qv2.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
-import { fmtDate } from '../../words/relative-time.ts';
 import { errorText } from './failed-call.ts';
 import { lifeOf } from './life.ts';
 import { platformCalls } from './platform-calls.ts';
@@ -65,8 +64,6 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     toastFailure(failure: unknown, text = errorText(failure), ms?: number) {
       toastFailure(failure, signal.aborted ? lateFailureText(t(title), text) : text, ms);
     },
-    fmtDate,
-    errorText,
     chooseFiles,
     saveFile,
     ...lifeOf(signal),

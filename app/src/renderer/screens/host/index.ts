@@ -3,7 +3,7 @@
 export { takeFilesIn } from '../../controls/drop-zone.ts';
 export { fill, h, type Child } from '../../shared/h.ts';
 export { readFailure } from '../../words/failure-sentences.ts';
-export { fmtDate, IN_WORDS } from '../../words/relative-time.ts';
+export { fmtDate, fmtDay, IN_WORDS } from '../../words/relative-time.ts';
 export type { ScreenName } from '../names.ts';
 export type { Screen, ScreenContext } from './context.ts';
 export { copyButton } from './copy-button.ts';

@@ -4,7 +4,7 @@ import { keepFields } from '../../controls/kept-fields.ts';
 import { troubleNote } from '../../controls/old-note.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
-import { h, openOrder, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { errorText, h, openOrder, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { heldIdeas, type Generated, type HeldIdeas } from './held-ideas.ts';
 import { ideaList } from './idea-list.ts';
 import { openIdeaSheet } from './idea-sheet.ts';
@@ -25,7 +25,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const parts = [
     directionForm(ctx, held, routes.generate),
     categoryChips(held),
-    troubleBox(ctx, held),
+    troubleBox(held),
     ideaList(held, openIdea),
   ];
   let opened: { idea: AppIdea; sheet: HTMLDialogElement } | undefined;
@@ -117,7 +117,7 @@ function categoryChips(held: HeldIdeas) {
   };
 }
 
-function troubleBox(ctx: ScreenContext, held: HeldIdeas) {
+function troubleBox(held: HeldIdeas) {
   const sentence = new Text();
   const retry = button('', t('request_retry'), held.retry);
   const node = troubleNote(sentence, retry);
@@ -129,7 +129,7 @@ function troubleBox(ctx: ScreenContext, held: HeldIdeas) {
       node.hidden = !trouble;
       // this button only loads the list; after a failed generation that helps only if the list is empty
       retry.hidden = trouble?.key === 'generate_failed' && ideas.length > 0;
-      sentence.textContent = trouble ? ctx.errorText(trouble.failure, t(trouble.key)) : '';
+      sentence.textContent = trouble ? errorText(trouble.failure, t(trouble.key)) : '';
     },
   };
 }

@@ -1,6 +1,6 @@
 // Cancels the renewal of a subscription. Sends the request only once, since after a lost answer it may have worked.
 import { busyButton } from '../../controls/busy-button.ts';
-import { h, acrossBusinesses, openOrder, type ScreenContext } from '../host/index.ts';
+import { fmtDay, h, acrossBusinesses, openOrder, type ScreenContext } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import { ACTIVE } from '../kits/plan-rules/index.ts';
 import { cancelSubscription, type BillingStatus } from './routes.ts';
@@ -54,7 +54,7 @@ export function cancelRenewal(ctx: ScreenContext, onCanceled: (hasEnded: boolean
   function doneLine(scheduled: string) {
     const done = t('acc_plan_cx_done');
     if (!scheduled) return done;
-    const date = ctx.fmtDate(scheduled, { dateStyle: 'medium' });
+    const date = fmtDay(scheduled);
     return withUntil(done, t('acc_plan_cx_until'), date);
   }
 

@@ -1,7 +1,7 @@
 // The past charges, in the platform's order.
 import { panelRows } from '../../controls/panel-parts.ts';
 import { busyButton } from '../../controls/busy-button.ts';
-import { badge, emptyNote, h, loadedView, type ScreenContext } from '../host/index.ts';
+import { badge, emptyNote, fmtDay, h, loadedView, type ScreenContext } from '../host/index.ts';
 import { money } from '../kits/plan-rules/index.ts';
 import { readHistory, type BillingHistoryEntry } from './routes.ts';
 import { t } from './words.ts';
@@ -30,7 +30,7 @@ export function billingHistory(ctx: ScreenContext, openInvoices: () => unknown) 
   function historyRow(entry: BillingHistoryEntry) {
     const { date, amount, currency, status } = entry;
     const known = HISTORY_STATUS.get(status);
-    const day = ctx.fmtDate(date, { dateStyle: 'medium' });
+    const day = fmtDay(date);
     const invoice = busyButton('ghost tiny-btn', t('billingPage.stripeInvoice'), openInvoices);
     invoice.title = t('billingPage.openInvoicesTitle');
     return h(

@@ -5,7 +5,7 @@ import { creditLevel } from '../../shared/credit-level.ts';
 import { meter } from '../../controls/meter.ts';
 import { iconEl } from '../../look/icons.ts';
 import { formatNumber, joined } from '../../words/figures.ts';
-import { badge, fill, h, isKeyOf, type ScreenContext } from '../host/index.ts';
+import { badge, fill, fmtDay, h, isKeyOf, type ScreenContext } from '../host/index.ts';
 import { figureTile } from '../kits/account/index.ts';
 import { ACTIVE, money, STATUS_COPY } from '../kits/plan-rules/index.ts';
 import type { BillingStatus } from './routes.ts';
@@ -54,7 +54,7 @@ export function planHead(ctx: ScreenContext, openPortalFrom: (button: HTMLElemen
 
   function renewalLine(status: string, end: string, billing?: BillingStatus) {
     if (!end || !ACTIVE.includes(status)) return null;
-    const date = ctx.fmtDate(end, { dateStyle: 'medium' });
+    const date = fmtDay(end);
     const renews = t('plan_renews', { date });
     if (!billing || billing.renewal_amount <= 0) return h('p.muted', renews);
     const interval =

@@ -4,6 +4,7 @@ import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import {
   badge,
+  fmtDay,
   h,
   isKeyOf,
   loadedView,
@@ -133,7 +134,7 @@ function requestRow(
             return save;
           }),
         ),
-      h('p.panel-row-line', ctx.fmtDate(created_at, { dateStyle: 'medium' })),
+      h('p.panel-row-line', fmtDay(created_at)),
     ),
   );
 }

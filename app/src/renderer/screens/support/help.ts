@@ -5,6 +5,7 @@ import { button } from '../../shared/element.ts';
 import {
   badge,
   errorText,
+  fmtDay,
   h,
   isKeyOf,
   loadedView,
@@ -51,7 +52,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       return list.length
         ? h(
             'ul.panel-rows',
-            list.map((ticket) => ticketRow(ctx, ticket)),
+            list.map(ticketRow),
           )
         : h('p.muted', t('helpPage.noTickets'));
     },
@@ -134,7 +135,6 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
 }
 
 function ticketRow(
-  ctx: ScreenContext,
   { ticket_ref, subject, status, category, created_at, admin_reply }: SupportTicket,
 ) {
   return h(
@@ -147,7 +147,7 @@ function ticketRow(
         badge(isKeyOf(STATUS, status) ? t(STATUS[status]) : status, status === 'open' ? 'warn' : 'ok'),
         badge(categoryWords(category)),
       ),
-      h('p.panel-row-line', ctx.fmtDate(created_at, { dateStyle: 'medium' })),
+      h('p.panel-row-line', fmtDay(created_at)),
       !!admin_reply.trim() &&
         h('.support-reply', { dir: 'auto' }, h('strong', 'Zevovozo'), h('p', admin_reply)),
     ),

@@ -7,7 +7,16 @@ import { grownList } from '../../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
 import { markUnderWay } from '../../shared/under-way.ts';
-import { badge, fill, h, readFailure, repaint, type Child, type ScreenContext } from '../host/index.ts';
+import {
+  badge,
+  errorText,
+  fill,
+  h,
+  readFailure,
+  repaint,
+  type Child,
+  type ScreenContext,
+} from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import { nameOf, type DashboardSystem } from './dashboard.ts';
 import {
@@ -114,7 +123,7 @@ export function openShareDialog(
       const known = SHARE_REFUSAL_KEYS.get(readFailure(failure).message);
       const mayBeDone = isUnsure(failure); // the change may have been made, so read what is true now
       if (mayBeDone) await readSharing(ctx, id).then(take, () => {});
-      status(line, mayBeDone ? ctx.errorText(failure) : t(known ?? refused), 'error', failure);
+      status(line, mayBeDone ? errorText(failure) : t(known ?? refused), 'error', failure);
     }
     isBusy = false;
     for (const end of answered) end();

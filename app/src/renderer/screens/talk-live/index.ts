@@ -61,7 +61,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   });
   const builds = openBuilds(ctx, calls, call.id, paintSoon);
   const relay = openAgentRelay(
-    ctx,
     calls,
     { agent: () => choices.agent, decidesBy: () => choices.approvalMode },
     paint,

@@ -1,6 +1,6 @@
 // Above the studio: failures, the balance with packs to buy, and plans that include more credit.
 import { dollars, fixed } from '../../words/figures.ts';
-import { badge, fmtDate } from '../host/index.ts';
+import { badge, fmtDay } from '../host/index.ts';
 import { button, errorNote, h, note, outcomeLine } from '../kits/making/index.ts';
 import { livePart } from '../kits/making/live-part.ts';
 import { money } from './rules.ts';
@@ -56,7 +56,7 @@ export function creditsBar(studio: Studio, isConfigured: boolean) {
                 t('w:videoStudio.credits.bonusLine', { bonus: fixed(bonusUsd, 2) }),
                 bonusEnds &&
                   t('w:videoStudio.credits.bonusExpires', {
-                    date: fmtDate(bonusEnds, { dateStyle: 'medium' }),
+                    date: fmtDay(bonusEnds),
                   }),
               ]
                 .filter(Boolean)

@@ -5,7 +5,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
-import { fill, fmtDate, h } from '../../host/index.ts';
+import { errorText, fill, fmtDay, h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import { sizeText } from '../notebook/source-facts.ts';
 import type { DriveItem } from '../routes/index.ts';
@@ -88,7 +88,7 @@ export function driveBrowser(
         );
     } catch (failure) {
       if (!isWanted()) return;
-      const sentence = h('p.write-why', { role: 'alert' }, ctx.errorText(failure, t('drive_failed')));
+      const sentence = h('p.write-why', { role: 'alert' }, errorText(failure, t('drive_failed')));
       if (!page) fill(rows);
       fill(
         more,
@@ -138,7 +138,7 @@ export function driveBrowser(
     };
     const facts = joined(
       sizeText(item.size),
-      fmtDate(item.modified, { dateStyle: 'medium' }),
+      fmtDay(item.modified),
       !can_import && t('drive_no_import'),
     );
     return h('li', h('label.brain-choice', tick, h('span', h('bdi', name), h('span.ns-faint', facts))));

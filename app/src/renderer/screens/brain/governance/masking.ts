@@ -2,7 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
-import { fill, h, type Child } from '../../host/index.ts';
+import { errorText, fill, h, type Child } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { sourceName } from '../notebook/source-facts.ts';
@@ -73,7 +73,7 @@ export function openMasking(brain: Brain, book: OpenNotebook, sources: Source[])
     } catch (failure) {
       if (!isWanted()) return;
       keepOriginal.disabled = false;
-      fill(result, h('p.write-why', { role: 'alert' }, ctx.errorText(failure, t('scan_failed'))));
+      fill(result, h('p.write-why', { role: 'alert' }, errorText(failure, t('scan_failed'))));
     }
   }
 

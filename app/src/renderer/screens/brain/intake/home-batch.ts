@@ -1,6 +1,6 @@
 // Files dropped on the library: each becomes a notebook, which the platform sorts into a folder.
 import { button } from '../../../shared/element.ts';
-import { h, stepPause } from '../../host/index.ts';
+import { errorText, h, stepPause } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Changes } from '../library/changes.ts';
 import { isWorkedOn } from '../notebook/source-facts.ts';
@@ -45,7 +45,7 @@ export function homeBatches(brain: Brain, changes: Changes) {
         button('tiny-btn', t('move_to_folder'), () => changes.chooseFolderFor(notebook)),
       );
     } catch (failure) {
-      row.fail(ctx.errorText(failure, t('upload_failed')));
+      row.fail(errorText(failure, t('upload_failed')));
     }
   };
 

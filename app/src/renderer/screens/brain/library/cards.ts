@@ -2,7 +2,7 @@
 import { dragAs, takeDrops } from '../../../controls/dragging.ts';
 import { menuButton, offerMenu, type MenuItem } from '../../../controls/floating-menu.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { fmtDate, h, type Child } from '../../host/index.ts';
+import { fmtDay, h, type Child } from '../../host/index.ts';
 import type { Folder, Notebook } from '../routes/index.ts';
 import { t } from '../words.ts';
 import type { Changes } from './changes.ts';
@@ -62,6 +62,6 @@ export function notebookCard(changes: Changes, notebook: Notebook, open: () => u
     { dragged: { type: 'notebook', id }, name, menu: () => changes.notebookMenu(notebook), open },
     h('span.brain-card-name', h('bdi', name)),
     description && h('span.brain-card-about.ns-lines', { dir: 'auto' }, description),
-    created_at && h('span.ns-faint', fmtDate(created_at, { dateStyle: 'medium' })),
+    created_at && h('span.ns-faint', fmtDay(created_at)),
   ).node;
 }

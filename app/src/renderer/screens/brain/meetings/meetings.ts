@@ -7,7 +7,7 @@ import { lateFailureText, toastFailure } from '../../../controls/late-failures.t
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
-import { badge, fill, fmtDate, h, loadedView, readFailure } from '../../host/index.ts';
+import { badge, errorText, fill, fmtDate, h, loadedView, readFailure } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Meeting } from '../routes/index.ts';
 import { has, t } from '../words.ts';
@@ -72,7 +72,7 @@ export function meetingsView(brain: Brain) {
       return true;
     } catch (failure) {
       const refusal = refusalOf(failure);
-      const why = isUnsure(failure) ? ctx.errorText(failure) : t(refusal);
+      const why = isUnsure(failure) ? errorText(failure) : t(refusal);
       const seePlans = () => ctx.window.openScreen('upgrade');
       line.className = 'write-why';
       fill(

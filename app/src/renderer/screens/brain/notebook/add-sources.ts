@@ -1,7 +1,7 @@
 // Adds sources to a notebook: files, pasted text, a recording, Google Drive.
 import { button } from '../../../shared/element.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { h } from '../../host/index.ts';
+import { errorText, h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import { openDrive } from '../drive/drive-sheet.ts';
 import { confirmBatch, progressRow, sendOneByOne } from '../intake/batch.ts';
@@ -39,7 +39,7 @@ export async function sendInto(brain: Brain, book: OpenNotebook, given: GivenFil
       row.set(1, t(duplicate ? 'duplicate_skipped' : 'added'));
     } catch (failure) {
       haveArrived = false;
-      row.fail(ctx.errorText(failure, t('upload_failed')));
+      row.fail(errorText(failure, t('upload_failed')));
     }
   });
   void book.reload(); // not awaited: a text that wasn't sent returns to its form at once

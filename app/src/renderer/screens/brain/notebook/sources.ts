@@ -3,7 +3,7 @@ import { panelSearch } from '../../../controls/panel-search.ts';
 import { longList } from '../../../shared/long-list.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { joined } from '../../../words/figures.ts';
-import { fill, fmtDate, h } from '../../host/index.ts';
+import { fill, fmtDay, h } from '../../host/index.ts';
 import type { Source } from '../routes/index.ts';
 import { t } from '../words.ts';
 import { addSources } from './add-sources.ts';
@@ -56,14 +56,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
       h(
         '.meta',
         h('span.name', { dir: 'auto' }, sourceName(source)),
-        h(
-          'span.sub',
-          joined(
-            source.file_type,
-            sizeText(source.size_bytes),
-            fmtDate(source.uploaded_at, { dateStyle: 'medium' }),
-          ),
-        ),
+        h('span.sub', joined(source.file_type, sizeText(source.size_bytes), fmtDay(source.uploaded_at))),
       ),
       statusBadge(source),
     );

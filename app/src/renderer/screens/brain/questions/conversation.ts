@@ -1,5 +1,6 @@
 // The open chat of a notebook: what was said, and how a question gets its answer.
 import { cut } from '../../../../shared/cut.ts';
+import { errorText } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { isReady } from '../notebook/source-facts.ts';
@@ -27,7 +28,7 @@ const chosenOptions = new WeakMap<Brain, { answer_length: string; search_effort:
 export type Conversation = ReturnType<typeof conversation>;
 
 export function conversation(brain: Brain, book: OpenNotebook) {
-  const { ctx, routes } = brain;
+  const { routes } = brain;
   const options = chosenOptions.get(brain) ?? { answer_length: 'standard', search_effort: 'balanced' };
   chosenOptions.set(brain, options);
   const listeners = new Set<() => void>();
@@ -123,7 +124,7 @@ export function conversation(brain: Brain, book: OpenNotebook) {
       Object.assign(answer, { state: 'done', text, references });
       if (isShown() && named) state.chat = named;
     } catch (failure) {
-      Object.assign(answer, { state: 'failed', text: ctx.errorText(failure, t('answer_failed')) });
+      Object.assign(answer, { state: 'failed', text: errorText(failure, t('answer_failed')) });
     }
     if (!said.some(({ state }) => state === 'pending')) waiting.delete(chat);
     tell();

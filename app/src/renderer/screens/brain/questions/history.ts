@@ -2,7 +2,7 @@
 import { plainLine } from '../../../../shared/plain-line.ts';
 import { joined } from '../../../words/figures.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
-import { fmtDate, h } from '../../host/index.ts';
+import { fmtDay, h } from '../../host/index.ts';
 import type { TabParts, TabView } from '../notebook/tab-view.ts';
 import type { Chat } from '../routes/index.ts';
 import { t } from '../words.ts';
@@ -34,7 +34,7 @@ export function historyPanel({ brain, book, talk }: TabParts): TabView {
         h('span.name', { dir: 'auto' }, chat.title || t('untitled')),
         h('span.sub', { dir: 'auto' }, plainLine(chat.last_message)),
       ),
-      h('span.ns-faint', joined(count, fmtDate(chat.at, { dateStyle: 'medium' }))),
+      h('span.ns-faint', joined(count, fmtDay(chat.at))),
     );
   }
 

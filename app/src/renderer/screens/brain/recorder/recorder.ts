@@ -3,7 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
-import { fill, fmtDate, h } from '../../host/index.ts';
+import { errorText, fill, fmtDate, h } from '../../host/index.ts';
 import type { Brain, NotebookLink } from '../brain.ts';
 import { progressRow } from '../intake/batch.ts';
 import { t } from '../words.ts';
@@ -191,7 +191,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       );
     } catch (failure) {
       unsent = own;
-      row.fail(ctx.errorText(failure, t('upload_failed')));
+      row.fail(errorText(failure, t('upload_failed')));
       row.node.append(busyButton('', t('request_retry'), () => save(own)));
       own.isInRecorder = node.isConnected;
       brain.offerRecording();

@@ -1,7 +1,7 @@
 // Sends the owner's words to the agent manager and shows the answers.
 import { noAnswerIn } from '../../../../shared/no-answer.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
-import { readFailure, type ScreenContext } from '../../host/index.ts';
+import { errorText, readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Approvals } from '../approvals.ts';
 import type { CoreNews } from '../news.ts';
 import type { Calls, Manager, Message } from '../routes.ts';
@@ -133,7 +133,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
       }
       const general = status ? `${t('error')} (${status})` : t('error');
       const isLost = noAnswerIn({ code }) !== undefined;
-      thread.add('error', isLost ? ctx.errorText(failure) : general);
+      thread.add('error', isLost ? errorText(failure) : general);
       thread.setMode(goesOn ? 'thinking' : isLost ? 'idle' : 'error'); // the mode 'error' shows "Try again"
       bringBack();
       return false;

@@ -1,7 +1,7 @@
 // The owner's earlier conversations with the agent manager. Another agent's own work log is reached from its card.
 import { failedNote } from '../../../controls/load-notes.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { fill, h, type ScreenContext } from '../../host/index.ts';
+import { fill, fmtDate, h, type ScreenContext } from '../../host/index.ts';
 import type { Calls, Manager, PastConversation } from '../routes.ts';
 import { t } from '../words.ts';
 
@@ -47,7 +47,7 @@ export function pastConversations(
         { type: 'button', ariaCurrent: id === current() ? 'true' : undefined, onclick: choose },
         h('span', { dir: 'auto' }, title || t('new_chat')),
         word ? h('small', { class: state }, t(word)) : null,
-        h('time', ctx.fmtDate(at, when)),
+        h('time', fmtDate(at, when)),
       );
     }
     const whenNew = whenDifferent();

@@ -1,7 +1,7 @@
 // The conversation as the owner sees it: what was said, what is being said now, and what the agent manager does now.
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
-import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
+import { emptyNote, fill, fmtDate, h } from '../../host/index.ts';
 import type { CoreNews, Mode } from '../news.ts';
 import { sinceClock } from '../since-clock.ts';
 import { keepLines, plain } from '../text.ts';
@@ -18,7 +18,7 @@ const ROOM_ABOVE_QUESTIONS = 120;
 
 export type Thread = ReturnType<typeof openThread>;
 
-export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, changed }: CoreNews) {
+export function openThread({ wanted, modeChanged, answered, changed }: CoreNews) {
   const log = openLog();
   let mode: Mode = 'loading';
   let agent = '';
@@ -134,7 +134,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
       'li.core-said',
       { class: `${kind} ${look}` },
       h('div.core-bubble', { class: kind === 'you' ? 'you' : kind === 'error' ? 'core bad' : 'core' }, words),
-      h('time', { dateTime: time.toISOString() }, ctx.fmtDate(time, { timeStyle: 'short' })),
+      h('time', { dateTime: time.toISOString() }, fmtDate(time, { timeStyle: 'short' })),
     );
   }
 

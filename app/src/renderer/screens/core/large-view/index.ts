@@ -1,7 +1,7 @@
 // The large view, which covers the agents and the board. It shows one agent's work, one result, everything that was
 // made, or a business system (its page, posts and phone agent).
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';
-import { h } from '../../host/index.ts';
+import { errorText, h } from '../../host/index.ts';
 import type { CoreNews, Wanted } from '../news.ts';
 import type { Calls, Manager } from '../routes.ts';
 import type { MapParts } from '../system-map/map.ts';
@@ -106,7 +106,7 @@ export function openLargeView(parts: Parts, { changed }: CoreNews) {
       await latest.read(own.member);
       own.failure = undefined;
     } catch (failure) {
-      own.failure = ctx.errorText(failure);
+      own.failure = errorText(failure);
     }
     isReading = false;
     own.isLoading = false;

@@ -1,7 +1,7 @@
 // The customers whom a business system (its page, posts and phone agent) brought: what was done with each, and where
 // they stand.
 import { initialOf } from '../../../controls/avatar.ts';
-import { h, type ScreenContext } from '../../host/index.ts';
+import { fmtDate, h, type ScreenContext } from '../../host/index.ts';
 import type { WorkKind } from '../board/card.ts';
 import { kindIcon } from '../board/work-drawings.ts';
 import { t, words } from '../words.ts';
@@ -125,7 +125,7 @@ export function peopleOf({ ctx, systemCalls, systems, phone, code, repaint }: Pa
         .chat()
         .map(({ text, isTheirs }) => h('p.core-line', { dir: 'auto', class: isTheirs && 'theirs' }, text)),
       canCall ? callNow : null,
-      h('small.muted', ctx.fmtDate(at, { dateStyle: 'short', timeStyle: 'short' })),
+      h('small.muted', fmtDate(at, { dateStyle: 'short', timeStyle: 'short' })),
     );
   }
 

@@ -3,7 +3,7 @@ import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { ownerWaits } from '../../../shared/owner-waits.ts';
-import { fill, h, type ScreenContext } from '../../host/index.ts';
+import { fill, fmtDate, h, type ScreenContext } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { CallRequest, NumberStatus, SystemCalls } from './calls.ts';
 import { country, refusalOf, refusalWords } from './phone-refusals.ts';
@@ -216,7 +216,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
     const hasWaited = ownerWaits();
     try {
       const { isLater, at } = await systemCalls.call(id, request);
-      const when = ctx.fmtDate(at, { weekday: 'long', hour: '2-digit', minute: '2-digit' });
+      const when = fmtDate(at, { weekday: 'long', hour: '2-digit', minute: '2-digit' });
       ctx.toast(isLater && at ? t('callLater', { when }) : t('callGoing'), 'ok');
       void systems.load(id);
       return true;

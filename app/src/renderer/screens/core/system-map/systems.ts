@@ -1,6 +1,6 @@
 // The business systems (pages, posts and phone agents that bring customers) that agents have built for the open
 // business, as last read, and what is new in them.
-import { readUpToDate, type ScreenContext } from '../../host/index.ts';
+import { errorText, readUpToDate, type ScreenContext } from '../../host/index.ts';
 import { newCard, type WorkKind } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
 import type { Thread } from '../conversation/thread.ts';
@@ -71,7 +71,7 @@ export function openSystems(
       await Promise.all([...system.parts.map(readWorks), readChat(system)]);
       failure = '';
     } catch (why) {
-      failure = ctx.errorText(why);
+      failure = errorText(why);
     } finally {
       isBusy = false;
     }

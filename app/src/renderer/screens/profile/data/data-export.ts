@@ -6,6 +6,7 @@ import {
   asRecord,
   asText,
   errorText,
+  fmtDay,
   h,
   listIn,
   readUpToDate,
@@ -77,7 +78,7 @@ export function dataExport(ctx: ScreenContext): HTMLElement {
     if (isBeingPrepared(latest)) return t('acc_profile_export_working');
     if (latest?.status === 'failed') return t('acc_profile_export_last_failed');
     if (latest?.status !== 'ready') return '';
-    return t('acc_profile_export_ready', { date: ctx.fmtDate(latest.expires_at, { dateStyle: 'medium' }) });
+    return t('acc_profile_export_ready', { date: fmtDay(latest.expires_at) });
   }
 
   async function begin() {

@@ -6,7 +6,7 @@ import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
-import { badge, textWithoutSecret, fill, h, type ScreenContext } from '../../host/index.ts';
+import { badge, fmtDay, textWithoutSecret, fill, h, type ScreenContext } from '../../host/index.ts';
 import { field, status, statusLine } from '../../kits/account/index.ts';
 import { saveProfile, type AccountProfile, type ProfileRecord } from '../profile-record.ts';
 import { t, type ProfileWord } from '../words.ts';
@@ -66,7 +66,7 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
   record.follow((profile) => {
     fill(head, avatar(ctx, profile), whoLines(profile));
     email.value = profile.email;
-    const date = ctx.fmtDate(profile.created_date, { dateStyle: 'medium' });
+    const date = fmtDay(profile.created_date);
     since.textContent = `${t('profile.5')} ${date || '-'}`;
     const stored = fieldsOf(profile);
     if (kept) return void kept.mergeRecord(stored);

@@ -22,7 +22,7 @@ export function securityTab(ctx: ScreenContext, record: ProfileRecord): HTMLElem
   });
   const twoStep = twoStepPanel(ctx, actions);
   const signIns = signInsPanel(ctx, actions);
-  const trail = trailPanel(ctx);
+  const trail = trailPanel();
   const panels = h('.ns-stack', twoStep.node, signIns.node, trail.node);
   const view = loadedView(ctx, {
     key: 'security',

@@ -2,7 +2,7 @@
 import { panelRows } from '../../../controls/panel-parts.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
-import { badge, h, repaint, type ScreenContext } from '../../host/index.ts';
+import { badge, fmtDate, h, repaint, type ScreenContext } from '../../host/index.ts';
 import {
   revokeOthers,
   revokeSession,
@@ -60,7 +60,7 @@ export function signInsPanel(ctx: ScreenContext, actions: SecurityActions) {
           current && [' · ', badge(t('acc_profile_sec_sessions_current'), 'ok')],
         ),
         h('p.panel-row-line', joined(country, ip)),
-        h('p.panel-row-line', t('acc_profile_sec_sessions_lastSeen', { when: ctx.fmtDate(last_seen_at) })),
+        h('p.panel-row-line', t('acc_profile_sec_sessions_lastSeen', { when: fmtDate(last_seen_at) })),
       ),
       !current && signOut,
     );
@@ -94,7 +94,7 @@ function idleWords(minutes: number) {
     : t('acc_profile_sec_sessions_idleHours', { n: minutes / 60 });
 }
 
-export function trailPanel(ctx: ScreenContext) {
+export function trailPanel() {
   const node = h('section.ns-card.ns-stack');
 
   function eventRow({ created_at, event, result, country, ip }: SecurityEvent) {
@@ -103,11 +103,7 @@ export function trailPanel(ctx: ScreenContext) {
       'li.acc-log-row.ns-row',
       h('span', has(key) ? t(key) : event),
       result === 'failed' && badge(t('acc_profile_sec_events_failed'), 'bad'),
-      h(
-        '.ns-row.ns-end',
-        h('span.ns-faint', joined(country, ip)),
-        h('time.ns-faint', ctx.fmtDate(created_at)),
-      ),
+      h('.ns-row.ns-end', h('span.ns-faint', joined(country, ip)), h('time.ns-faint', fmtDate(created_at))),
     );
   }
 

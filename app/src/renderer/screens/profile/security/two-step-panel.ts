@@ -4,6 +4,7 @@ import { button } from '../../../shared/element.ts';
 import { qrSvg } from '../../../shared/qr-code/index.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import {
+  fmtDate,
   h,
   acrossBusinesses,
   repaint,
@@ -59,7 +60,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     const { enabled, enabled_at, recovery_codes_left } = security.mfa;
     if (!enabled) return t('acc_profile_sec_mfa_offText');
     return t('acc_profile_sec_mfa_onText', {
-      date: ctx.fmtDate(enabled_at),
+      date: fmtDate(enabled_at),
       n: formatNumber(recovery_codes_left),
     });
   }

@@ -1,6 +1,6 @@
 // A voice call with the realtime model. There is one call at a time, and a lost connection is tried again once.
 import { forSpeech, openMicrophone, type Microphone } from '../../../shared/microphone.ts';
-import { readFailure, type ScreenContext } from '../../host/index.ts';
+import { errorText, readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Calls, VoiceSession } from '../routes.ts';
 import { t } from '../words.ts';
 import { openConnection, type Connection } from './connection.ts';
@@ -95,7 +95,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
     } catch (failure) {
       if (!isWanted()) return;
       console.error('[voice] start failed', failure);
-      rest('error', failure instanceof Told ? failure.message : ctx.errorText(failure, t('err_start')));
+      rest('error', failure instanceof Told ? failure.message : errorText(failure, t('err_start')));
     }
   }
 

@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import type { ScreenContext } from '../../host/index.ts';
 import type { Approval, Calls } from '../routes.ts';
 import { openAgentRelay } from './agent-relay.ts';
 
@@ -30,9 +29,8 @@ function openCall(...waits: Approval[]) {
     },
     decide,
   };
-  const ctx = { errorText: String } as unknown as ScreenContext;
   const choices = { agent: () => 'ben', decidesBy: () => 'voice' as const };
-  const relay = openAgentRelay(ctx, calls as unknown as Calls, choices, () => {});
+  const relay = openAgentRelay(calls as unknown as Calls, choices, () => {});
   relay.begin();
   /** Tells the relay that the owner has replied to what the model said last. */
   let heard = () => {};

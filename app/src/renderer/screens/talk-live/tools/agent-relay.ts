@@ -2,7 +2,7 @@
 // request that was just mentioned, which is remembered by its id, never for the one that has waited longest.
 import { parsed } from '../../../../shared/json-text.ts';
 import { approvalConversationId, approvalParts, approvalTool, isFree } from '../../../approval-card/index.ts';
-import { asRecord, asText, readFailure, type ScreenContext } from '../../host/index.ts';
+import { asRecord, asText, errorText, readFailure } from '../../host/index.ts';
 import type { Answer } from '../call/index.ts';
 import type { Approval, Calls } from '../routes.ts';
 import { t } from '../words.ts';
@@ -37,7 +37,7 @@ type Outcome = { isDecided: true; isApproved: boolean } | { isDecided: false; re
 
 const nothingSpoken = (): Spoken => ({ id: '', isQuestion: false, isHeard: false });
 
-export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choices, changed: () => void) {
+export function openAgentRelay(calls: Calls, choices: Choices, changed: () => void) {
   let conversation = '';
   let waiting: Approval[] = [];
   /** The ids of all requests that were waiting at some time during this call. */
@@ -121,7 +121,7 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
       if (isShown()) [pending, failure] = [undefined, ''];
       return { isDecided: true, isApproved };
     } catch (thrown) {
-      if (isShown()) failure = ctx.errorText(thrown, t('approval_failed'));
+      if (isShown()) failure = errorText(thrown, t('approval_failed'));
       const { status } = readFailure(thrown);
       return { isDecided: false, reason: status ? decisionFailures.refused : decisionFailures.lost };
     }

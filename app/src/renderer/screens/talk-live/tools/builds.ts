@@ -1,7 +1,7 @@
 // Builds apps during a call, one at a time. If the owner leaves the screen, its next opening shows the running build.
 import { qv2 } from '../../../shared/qv2.ts';
 import { route } from '../../../../shared/platform-path.ts';
-import { readFailure, type ScreenContext } from '../../host/index.ts';
+import { errorText, readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Answer } from '../call/index.ts';
 import type { BuildReport, BuildTurn, Calls } from '../routes.ts';
 import { t } from '../words.ts';
@@ -134,7 +134,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
       const path = route`/apps/${app}/preview?qve2_preview=1&qve2_no_ab=1&qve2_no_analytics=1`;
       if (!(await qv2.openAuthed(path))) throw new Error('not opened');
     } catch (failure) {
-      if (!ctx.signal.aborted) ctx.toastFailure(failure, ctx.errorText(failure, t('preview_failed')));
+      if (!ctx.signal.aborted) ctx.toastFailure(failure, errorText(failure, t('preview_failed')));
     }
   }
 

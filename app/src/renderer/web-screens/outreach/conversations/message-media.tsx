@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { errorText } from '../../../screens/host/index.ts';
 import { Dialog } from '../../kit/index.ts';
 import { platformFetch, useI18n, useWhileShown, useObjectUrl, useScreen } from '../../runtime/index.ts';
 import type { MediaPart } from './conversation-records.ts';
@@ -74,7 +75,7 @@ function Picture({ address, alt, onError }: { address: string; alt: string; onEr
 /** A document can only be saved: what customers send is never opened within the app. */
 function Document({ part: { url, filename }, bytes }: { part: MediaPart; bytes: Blob | undefined }) {
   const { say } = useI18n();
-  const { saveFile, toast, errorText } = useScreen();
+  const { saveFile, toast } = useScreen();
   const save = (file: Blob) =>
     saveFile(filename || 'document', file).catch((failure: unknown) => toast(errorText(failure), 'error'));
   const label = filename || say('Open document');

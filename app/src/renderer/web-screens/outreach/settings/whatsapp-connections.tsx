@@ -8,6 +8,7 @@ import {
   whatsAppAccounts,
   type WhatsAppNumber,
 } from '../../messages/whatsapp-accounts.ts';
+import { errorText } from '../../../screens/host/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
@@ -17,7 +18,7 @@ const CONNECT_PAGE = '/audiences/settings';
 /** The business's WhatsApp numbers. Read again at each return from the window in which accounts are connected. */
 export default function AccountWhatsAppConnections() {
   const { say, lang } = useI18n();
-  const { toast, errorText } = useScreen();
+  const { toast } = useScreen();
   const { api, dashboard } = useAudience();
   const accounts = useMemo(() => whatsAppAccounts(api.request), [api]);
   const read = useRead('numbers', async () => {
