@@ -30,7 +30,7 @@ function played(openings: unknown[][], status: () => Promise<string>) {
   const after: number[] = [];
   const ctx = {
     later: (ms: number, run: () => void) => (waits.push(ms), queueMicrotask(run), () => {}),
-    onClose: () => () => {},
+    onLeave: () => () => {},
   } as unknown as MakingContext;
   const buildEvents = (_id: string, seen: number, onEvent: (data: unknown) => void) => {
     after.push(seen);

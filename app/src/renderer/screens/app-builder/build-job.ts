@@ -85,7 +85,7 @@ export function followBuild(
     isLeft = true;
     stopNow();
   }
-  const forget = ctx.onClose(stop);
+  const forget = ctx.onLeave(stop);
 
   return { outcome: follow().finally(forget), stop };
 }

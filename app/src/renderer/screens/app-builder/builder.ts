@@ -27,7 +27,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   const handed = ctx.takeHandoff();
   const { newApp, design } = asRecord(handed);
   let style = readStyle(design);
-  let apps = ctx.cached<ListedApp[]>(APPS_KEY) ?? [];
+  let apps = ctx.kept<ListedApp[]>(APPS_KEY) ?? [];
   let mode: Mode = 'build';
   let open: AppViews | undefined;
   /** The apps created since this screen was opened. A list of apps that was requested earlier lacks them. */
@@ -145,7 +145,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   // a new app whose first request was typed but not sent before a restart
   const written = writtenDrafts(ctx).get(remembered)?.newApp;
   const begun =
-    ctx.cached<{ id: string; style?: Style }>(NEW_KEY) ?? (written && { id: remembered, ...written });
+    ctx.kept<{ id: string; style?: Style }>(NEW_KEY) ?? (written && { id: remembered, ...written });
   if (isListed(remembered)) openApp(remembered, false);
   else if (begun?.id === remembered) {
     style = begun.style;

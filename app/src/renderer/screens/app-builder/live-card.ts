@@ -22,7 +22,7 @@ export function liveCard(ctx: MakingContext, { stop, onPaint }: { stop(): unknow
   );
   let job: BuildJob | undefined;
   let frame = 0;
-  ctx.onClose(() => cancelAnimationFrame(frame));
+  ctx.onLeave(() => cancelAnimationFrame(frame));
 
   function paint() {
     frame = 0;

@@ -9,7 +9,7 @@ const row = (revision: number) => ({ id: 'a1', revision, config: {} });
 function stage() {
   const asked: ((revision: number) => void)[] = [];
   const get = () => new Promise((answer) => asked.push((revision) => answer({ avatars: [row(revision)] })));
-  const library = openLibrary({ get, cached() {}, keep() {} } as unknown as MakingContext, () => {});
+  const library = openLibrary({ get, kept() {}, keep() {} } as unknown as MakingContext, () => {});
   return { library, asked, revision: () => library.rowOf('a1')?.revision };
 }
 

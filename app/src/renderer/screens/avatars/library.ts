@@ -29,7 +29,7 @@ export type Library = ReturnType<typeof openLibrary>;
 
 export function openLibrary(ctx: MakingContext, paint: () => void) {
   const routes = avatarRoutes(ctx);
-  const memory: Memory = ctx.cached<Memory>('memory') ?? {
+  const memory: Memory = ctx.kept<Memory>('memory') ?? {
     avatars: [],
     isConnected: false,
     isManaged: false,

@@ -156,7 +156,7 @@ export function roomFrame(room: Room): HTMLElement {
   }
 
   const changed = () => void (frame ||= requestAnimationFrame(paint));
-  ctx.onClose(() => {
+  ctx.onLeave(() => {
     cancelAnimationFrame(frame);
     open?.leave();
   });

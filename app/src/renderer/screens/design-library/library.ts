@@ -16,7 +16,7 @@ const ALL = 'all';
 const FIRST_CARDS = 12;
 
 export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
-  let styles = ctx.cached<DesignStyle[]>(LIST_KEY) ?? mergedStyles(catalog);
+  let styles = ctx.kept<DesignStyle[]>(LIST_KEY) ?? mergedStyles(catalog);
   /** The cards by the JSON of their styles, so that unchanged styles keep their cards. */
   let cards = new Map<string, HTMLElement>();
   let mostCards = FIRST_CARDS;

@@ -98,9 +98,9 @@ test('a picture under way is shown by the next visit, and reaches the first one 
       ...{ begun, onLeave() {}, later() {} },
       copyOf: (kind: string) => ({ id: kind, isRecord: false, name: () => kind }),
     },
-    onClose() {},
+    onLeave() {},
     alive: true,
-    cached: (key: string) => kept.get(key),
+    kept: (key: string) => kept.get(key),
     async get() {
       if (isAway) throw new Error('away');
       return { revision: 1, state: { blocks: [{ id: 'loaf' }] } };

@@ -11,10 +11,10 @@ import { topOf } from './top.ts';
 import { t, words as ownWords } from './words.ts';
 
 function build(root: HTMLElement, ctx: MakingContext) {
-  const earlierVisit = ctx.cached<Studio>('studio');
+  const earlierVisit = ctx.kept<Studio>('studio');
   const studio = openStudio(ctx, (tab) => bar.current === tab || bar.select(tab));
   ctx.keep('studio', studio);
-  ctx.onClose(studio.copy.leave);
+  ctx.onLeave(studio.copy.leave);
 
   const views: Record<string, HTMLElement> = {
     images: h('.ck-columns', briefForm(studio), resultsView(studio, false)),

@@ -108,7 +108,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
 
   const noBriefs = briefsOf(newWorkspace(), newStatus());
   const briefs = openCopy(ctx.host.copyOf('briefs'), noBriefs);
-  ctx.onClose(briefs.leave);
+  ctx.onLeave(briefs.leave);
   const isWriting = () => [work.form.goal, work.batch.brief].some((brief) => !used.has(brief.trim()));
 
   /** Call this when the owner or the platform has changed the work. */
@@ -282,7 +282,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     /** Adds a finished picture to its result, even if a later visit of the screen has taken over the work. */
     async deliver(id: string, image: Version, clearsNotes = false) {
       let present: Studio = this;
-      for (let next; (next = ctx.cached<Studio>('studio') ?? present) !== present;) {
+      for (let next; (next = ctx.kept<Studio>('studio') ?? present) !== present;) {
         present = next;
         await present.begins;
       }

@@ -74,7 +74,7 @@ export function openStudio(
     take(value);
     paint();
   });
-  ctx.onClose(copy.leave);
+  ctx.onLeave(copy.leave);
   take(copy.value());
   const written = (): Written => ({ ...state.texts, ...state.choices });
   function take({ prompt, story, clips, voiceStyle, ...choices }: Written) {

@@ -90,8 +90,8 @@ describe('an ordered video', () => {
     const life = lifeOf(new AbortController().signal);
     const begun = (key: string, first: object) => memory.get(key) ?? (memory.set(key, first), first);
     const ctx = {
-      ...{ ...life, alive: true, onClose() {} },
-      cached: (key: string) => memory.get(key),
+      ...{ ...life, alive: true, onLeave() {} },
+      kept: (key: string) => memory.get(key),
       host: {
         ...{ ...life, begun, begunForAll: begun, begunAnywhere: begun },
         copyOf: (kind: string) => ({ id: kind, isRecord: false, name: () => kind }),

@@ -58,7 +58,7 @@ export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
   }
   paint(hasAsked);
   const kept = keepFields(card, { ...ctx.host.copyOf('waitlist'), fields: { name, email } });
-  ctx.onClose(kept.leave);
+  ctx.onLeave(kept.leave);
   void routes.owner().then(
     (owner) => {
       kept.mergeRecord({ name: owner.name, email: owner.email });

@@ -300,6 +300,6 @@ export function composer(studio: Studio, columns: HTMLElement) {
       },
     },
   });
-  ctx.onClose(kept.leave);
+  ctx.onLeave(kept.leave);
   return [card, results];
 }

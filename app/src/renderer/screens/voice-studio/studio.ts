@@ -3,7 +3,7 @@ import { route } from '../../../shared/platform-path.ts';
 import { reportLateFailure } from '../../controls/late-failures.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
-import { asRecord, asText, listIn, openOrder, readUpToDate } from '../host/index.ts';
+import { asRecord, asText, listIn, openOrder, readUpToDate, texts } from '../host/index.ts';
 import type { MakingContext, Segment } from '../kits/making/index.ts';
 import { keepSample } from './sample.ts';
 import { failureWords, t } from './words.ts';
@@ -28,16 +28,13 @@ interface VoiceSettings {
   similarity_boost: number;
 }
 
-const readVoice = (entry: unknown): Voice => {
-  const { id, name, status } = asRecord(entry);
-  return { id: asText(id), name: asText(name), status: asText(status) };
-};
+const readVoice = (entry: unknown): Voice => texts(entry, 'id', 'name', 'status');
 
 export type Studio = ReturnType<typeof openStudio>;
 
 export function openStudio(ctx: MakingContext) {
   const painters = listeners();
-  const known = ctx.cached<Voices>('voices');
+  const known = ctx.kept<Voices>('voices');
   const state = {
     ...(known ?? { voices: [], isConfigured: true }),
     isLoading: !known,

@@ -156,7 +156,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     stale.node,
     footer.node,
   );
-  ctx.onClose(endAllMedia);
+  ctx.onLeave(endAllMedia);
 
   function endAllMedia() {
     for (const media of body.querySelectorAll<HTMLMediaElement>('video, audio')) endMedia(media);

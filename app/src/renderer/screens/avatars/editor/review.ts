@@ -73,7 +73,7 @@ export function reviewTab(editor: Editor) {
     ctx.host.copyOf('avatar copy', own.avatar.id, addressOf(own.avatar)),
     {},
   );
-  ctx.onClose(begun.leave);
+  ctx.onLeave(begun.leave);
 
   async function askForHistory({ id, revision }: Avatar) {
     const isWanted = begin();

@@ -36,7 +36,7 @@ export function newVoiceForm(editor: Editor) {
     preload: 'metadata',
     ariaLabel: t('a:avatarCopy.voiceRecording'),
   });
-  ctx.onClose(() => endMedia(player));
+  ctx.onLeave(() => endMedia(player));
   let played: File | undefined;
   let address = '';
 

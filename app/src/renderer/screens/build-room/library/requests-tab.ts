@@ -196,7 +196,7 @@ export function requestsTab(window: LibraryWindow): TabView {
       ...ctx.host.copyOf('request values', request.id),
       fields: Object.fromEntries(boxes.map((box, at) => [names[at]!, box])),
     });
-    ctx.onClose(kept.leave);
+    ctx.onLeave(kept.leave);
     boxes[0]?.focus();
   }
 

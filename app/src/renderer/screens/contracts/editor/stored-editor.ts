@@ -19,7 +19,7 @@ function copyIn(ctx: MakingContext, title = '') {
 export function storedEditor(ctx: MakingContext, state: ShellState, draw: () => void) {
   /** Stores the contract if it has unsaved edits. Otherwise, removes what was stored of it earlier. */
   function storeEditor(editor: Editor) {
-    const waiting = ctx.cached<Editor>(EDITOR);
+    const waiting = ctx.kept<Editor>(EDITOR);
     if (!ctx.alive && waiting && waiting !== editor) return; // another contract is being edited by now
     const hasEdits = isDirty(editor);
     ctx.keep(EDITOR, hasEdits ? editor : undefined);
@@ -32,7 +32,7 @@ export function storedEditor(ctx: MakingContext, state: ShellState, draw: () => 
   function endEditor() {
     const { editor } = state;
     state.editor = undefined;
-    if (!editor || ctx.cached(EDITOR) !== editor) return;
+    if (!editor || ctx.kept(EDITOR) !== editor) return;
     copyIn(ctx).end();
     ctx.keep(EDITOR, undefined);
   }
@@ -57,6 +57,6 @@ export function storedEditor(ctx: MakingContext, state: ShellState, draw: () => 
     showEditor,
     mayLeaveEditor,
     /** The contract with unsaved edits that the owner left earlier, if there is one. */
-    waitingEditor: () => ctx.cached<Editor>(EDITOR) ?? copyIn(ctx).value().editor,
+    waitingEditor: () => ctx.kept<Editor>(EDITOR) ?? copyIn(ctx).value().editor,
   };
 }

@@ -73,6 +73,8 @@ export function makingPart({ root, host }: MakingContext, place?: Parameters<typ
 }
 
 function contextOf(root: HTMLElement, host: ScreenContext) {
+  const { name, business, lang, signal, kept, keep, forget, begun } = host;
+  const { every, later, onLeave, newest, listen, whenOutdated, objectUrl } = host;
   let place = '';
   let handed: unknown = host.argument;
 
@@ -80,21 +82,12 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     /** The context that every screen has. Functions such as `loadedView` take this context. */
     host,
     root,
-    name: host.name,
-    business: host.business,
-    lang: host.lang,
-    signal: host.signal,
+    ...{ name, business, lang, signal, kept, keep, forget, begun },
+    ...{ every, later, onLeave, newest, listen, whenOutdated, objectUrl },
     /** Whether the screen is still open. Check this after every wait. */
     get alive() {
-      return !host.signal.aborted;
+      return !signal.aborted;
     },
-    every: (ms: number, run: () => unknown) => host.every(ms, run),
-    later: host.later,
-    onClose: host.onLeave,
-    newest: host.newest,
-    listen: host.listen,
-    whenOutdated: host.whenOutdated,
-    objectUrl: host.objectUrl,
     /** Builds the screen from the start. The new screen gets `handed` from its `takeHandoff`. */
     refresh: (handed?: unknown) => host.window.buildAnew(handed),
 
@@ -113,15 +106,10 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
       return taken;
     },
 
-    /** What this screen remembers in this business, until the window closes. Never written to the disk. */
-    cached: host.kept,
-    keep: host.keep,
-    forget: host.forget,
-    begun: host.begun,
     /** Loads, remembers and returns the answer. After a failure the older answer stays remembered. */
     async fresh<Answer>(key: string, load: () => Promise<Answer>): Promise<Answer> {
       const answer = await load();
-      host.keep(key, answer);
+      keep(key, answer);
       return answer;
     },
 

@@ -44,8 +44,5 @@ export function makingDialogs(host: ScreenContext) {
     /** Resolves to true only if the owner has pressed the confirming button, which is red by default. */
     confirmDo: (title: string, text: string, okLabel: string, kind: 'danger' | 'primary' = 'danger') =>
       host.confirm(h('p.muted.ck-lines', text), { title, ok: okLabel, danger: kind === 'danger' }),
-    /** Resolves to the trimmed text, which may be empty, or to null when the owner has cancelled. */
-    promptText: async (title: string, value = '', label?: string) =>
-      (await host.ask({ title, value, message: label }))?.trim() ?? null,
   };
 }

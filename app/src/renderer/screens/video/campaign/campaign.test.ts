@@ -93,7 +93,7 @@ test('the unsent message stays in the box when another campaign is opened, and i
     () => {},
   ).set('message', { text: 'Half a thought' });
   const ctx = {
-    ...{ alive: true, cached: () => undefined, onClose() {}, every() {} },
+    ...{ alive: true, kept: () => undefined, onLeave() {}, every() {} },
     newest: lifeOf(new AbortController().signal).newest,
     begun: (_: string, first: object) => first,
     host: { begun: (_: string, first: object) => first, onLeave() {}, later() {}, copyOf },
@@ -132,7 +132,7 @@ test.each([
     const ends: (() => void)[] = [];
     const begun = (key: string, first: object) => (memory[key] ??= first);
     const ctx = {
-      ...{ alive: true, cached: () => '', onClose() {}, every() {}, begun, newest: () => () => () => true },
+      ...{ alive: true, kept: () => '', onLeave() {}, every() {}, begun, newest: () => () => () => true },
       absolute: String,
       host: { begun, toastFailure, onLeave: (end: () => void) => ends.push(end), later() {}, copyOf },
       get: async () => ({}),

@@ -65,7 +65,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   const ordering = ctx.begun('filming', new Map<string, Work>());
   const drafts = copiesIn<Begun>(
     (id) => ctx.host.copyOf('campaign', id),
-    ctx.onClose,
+    ctx.onLeave,
     (_, { text }) => {
       state.text = text;
       paint();
@@ -260,7 +260,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     });
   }
 
-  const wishes = copiesIn<{ text: string }>((id) => copyOfWishes(ctx, state.work.id, id), ctx.onClose);
+  const wishes = copiesIn<{ text: string }>((id) => copyOfWishes(ctx, state.work.id, id), ctx.onLeave);
 
   async function revise(concept: Concept, feedback: string) {
     const { work } = state;

@@ -130,7 +130,7 @@ export function conceptCards(campaign: Campaign) {
   const list = h('ol.vd-concepts', { tabIndex: -1 });
   const rows = rowsById(list, card, list);
   const clips = () => [...list.querySelectorAll('video')];
-  ctx.onClose(() => clips().forEach(endMedia));
+  ctx.onLeave(() => clips().forEach(endMedia));
   return {
     node: list,
     update() {

@@ -127,7 +127,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
 
   const list = h('.vd-cards', { tabIndex: -1 });
   const cards = grownList(list, rowsById(list, card, list).show);
-  ctx.onClose(() => list.querySelectorAll('video').forEach(endMedia));
+  ctx.onLeave(() => list.querySelectorAll('video').forEach(endMedia));
   function update() {
     head.update();
     instead.update();

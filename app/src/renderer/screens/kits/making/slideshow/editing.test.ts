@@ -27,7 +27,7 @@ function open(routes: object, memory = new Map<string, object>()) {
       ...{ toast: vi.fn(), toastFailure: vi.fn(), begun, ...lifeOf(visit.signal) },
       copyOf: (kind: string, id = '') => ({ id: `${kind}|${id}`, isRecord: !!id, name: () => kind }),
     },
-    onClose() {},
+    onLeave() {},
     get alive() {
       return !visit.signal.aborted;
     },

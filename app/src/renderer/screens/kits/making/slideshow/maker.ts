@@ -33,7 +33,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
   const beginShow = ctx.newest();
   let isHistoryRead = false;
   const copy = openCopy(ctx.host.copyOf(BRIEF), wordsOf(newBrief()));
-  ctx.onClose(copy.leave);
+  ctx.onLeave(copy.leave);
   /** What is kept for the owner's next visit, including the pictures. */
   const begun = ctx.host.begun(BRIEF, {
     brief: { ...newBrief(), ...copy.value() },

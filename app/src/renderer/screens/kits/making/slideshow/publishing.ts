@@ -73,7 +73,7 @@ export function publishing(maker: Maker) {
 
   /** The stored captions, times and accounts that the owner has entered for the shown slideshow. */
   let copy: WorkingCopy<Written> | undefined;
-  ctx.onClose(() => copy?.leave());
+  ctx.onLeave(() => copy?.leave());
   const written = (): Written => ({
     ...{ tikTok: writtenOn(tikTok), instagram: writtenOn(instagram) },
     ...(isChosenByHand && { accounts: state.chosen }),

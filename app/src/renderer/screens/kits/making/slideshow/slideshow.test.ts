@@ -91,7 +91,7 @@ test.each([
       ...{ begun, toast, onLeave() {}, later() {}, asksAbout() {} },
       copyOf: (kind: string, id = '') => ({ id: `${kind}|${id}`, isRecord: !!id, name: () => kind }),
     },
-    onClose() {},
+    onLeave() {},
     post: () => new Promise((resolve) => (arrive = resolve)),
   };
   const maker = openMaker(ctx as unknown as MakingContext, {} as HTMLElement);

@@ -59,7 +59,7 @@ export function openPlanner(ctx: MakingContext) {
   });
   let copy = openOwn(begun.draft?.id);
   begun.draft ??= begunIn('');
-  ctx.onClose(() => copy.leave());
+  ctx.onLeave(() => copy.leave());
   function openOwn(id = '') {
     return openCopy(
       ctx.host.copyOf('automation', id, route`/api/slideshow-automations#${id}`),
@@ -144,7 +144,7 @@ export function openPlanner(ctx: MakingContext) {
   /** After a restart, opens the saved automation that the owner was changing. */
   function goOnEditing() {
     if (state.draft.id || !isSame(fieldsOf(state.draft), fieldsOf(begun.stored))) return;
-    const begunOn = copiesIn((id) => ctx.host.copyOf('automation', id), ctx.onClose).ids();
+    const begunOn = copiesIn((id) => ctx.host.copyOf('automation', id), ctx.onLeave).ids();
     const item = state.automations.find(({ id }) => begunOn.includes(id));
     if (item) edit(item);
   }
