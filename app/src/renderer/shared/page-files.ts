@@ -26,3 +26,12 @@ export async function saveFile(name: string, content: Blob | Uint8Array | string
   const bytes = content instanceof Uint8Array ? content : await bytesOf(new Blob([content]));
   return qv2.screen.saveBytes(name, bytes);
 }
+
+/** Reads a file as a data address, which can be shown and sent as text. Rejects if the file can't be read. */
+export const readDataUrl = (file: Blob): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error ?? new Error('unreadable'));
+    reader.readAsDataURL(file);
+  });

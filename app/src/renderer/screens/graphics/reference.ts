@@ -1,6 +1,7 @@
 // The picture that images are made from: uploaded, or found on the owner's landing page, which also fills the brief.
+import { readDataUrl } from '../../shared/page-files.ts';
 import { asRecord, asText } from '../host/index.ts';
-import { clampCount, languageOf, pickFiles, readDataUrl } from '../kits/making/index.ts';
+import { clampCount, languageOf, pickFiles } from '../kits/making/index.ts';
 import type { Brief } from './records.ts';
 import { sitePictures } from './routes.ts';
 import type { Studio } from './studio.ts';

@@ -1,6 +1,7 @@
 // The pictures attached to a suggestion, until it is sent.
 import { button } from '../../shared/element.ts';
 import { fixed, inUnit } from '../../words/figures.ts';
+import { readDataUrl } from '../../shared/page-files.ts';
 import { fill, h, type ScreenContext } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { t } from './words.ts';
@@ -51,7 +52,7 @@ export function pictureChoice(ctx: ScreenContext) {
   async function read(file: File) {
     try {
       const type = file.type || 'application/octet-stream';
-      chosen.pictures.push({ name: file.name, type, size: file.size, data_url: await dataUrl(file) });
+      chosen.pictures.push({ name: file.name, type, size: file.size, data_url: await readDataUrl(file) });
     } catch {
       status(line, t('feature.attachments.readError'), 'error');
     }
@@ -95,13 +96,4 @@ export function whyRefused({ name, type, size }: Pick<File, 'name' | 'type' | 's
 export function sizeWords(bytes: number): string {
   if (bytes < 1024) return inUnit(bytes, 'B');
   return bytes < MEBIBYTE ? inUnit(fixed(bytes / 1024, 1), 'KB') : inUnit(fixed(bytes / MEBIBYTE, 1), 'MB');
-}
-
-function dataUrl(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error ?? new Error('not read'));
-    reader.readAsDataURL(file);
-  });
 }

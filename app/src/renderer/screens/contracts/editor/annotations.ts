@@ -1,14 +1,6 @@
 // Pictures and links that the business puts on the pages. Signers don't fill them in.
-import {
-  button,
-  field,
-  h,
-  livePart,
-  pickFiles,
-  readDataUrl,
-  select,
-  toast,
-} from '../../kits/making/index.ts';
+import { readDataUrl } from '../../../shared/page-files.ts';
+import { button, field, h, livePart, pickFiles, select, toast } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
 import { muted, numberInput, textInput } from '../parts.ts';
 import type { Annotation, ContractFile } from '../records.ts';

@@ -1,6 +1,7 @@
 // Many images from one brief: the platform plans a prompt for each image, then the images are made three at a time.
+import { readDataUrl } from '../../../shared/page-files.ts';
 import { asList, asRecord, asText } from '../../host/index.ts';
-import { clampCount, languageOf, newId, pickFiles, readDataUrl, refusalOf } from '../../kits/making/index.ts';
+import { clampCount, languageOf, newId, pickFiles, refusalOf } from '../../kits/making/index.ts';
 import { directionOf, withDirection } from '../prompts.ts';
 import { workThrough } from '../queue.ts';
 import type { BulkReference, Result } from '../records.ts';

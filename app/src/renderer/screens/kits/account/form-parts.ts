@@ -1,14 +1,7 @@
-import { labelled } from '../../../controls/fields.ts';
 import { reportIfCovered } from '../../../controls/late-failures.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { uncoverPressed } from '../../../controls/outcome-bar.ts';
 import { errorText, h } from '../../host/index.ts';
-
-export function field(label: string, input: HTMLElement, hint?: string): HTMLLabelElement {
-  const row = labelled(label, input);
-  if (hint) row.append(h('span.ns-faint', hint));
-  return row;
-}
 
 /** The line that says how a change in a form or a list went, and that is hidden until `status` fills it. */
 export const statusLine = () => h('p.acc-status', { role: 'status', hidden: true });

@@ -3,7 +3,8 @@ import './account.css';
 
 export { tabs } from '../../../controls/tabs.ts';
 export { copyButton } from './copy-button.ts';
-export { field, status, statusLine } from './form-parts.ts';
+export { field } from '../../host/index.ts';
+export { status, statusLine } from './form-parts.ts';
 export { checks, keptGrants, type Grants } from './grant-picker.ts';
 export { figureTile, newButton, rowActions } from './list-parts.ts';
 export { readAgents, readNamed, readOwnedApps, type Named } from './pools.ts';

@@ -1,11 +1,13 @@
 // The elements from which the studios are built, such as the video studio. They wrap the window's controls.
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
-import { labelled, makeToggle } from '../../../controls/fields.ts';
+import { makeToggle } from '../../../controls/fields.ts';
 import { tabBar } from '../../../controls/tabs.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { isProps, nodesOf, type Props } from '../../../shared/h.ts';
 import { t } from '../../../words/lookup.ts';
 import { errorText, h as element, type Child } from '../../host/index.ts';
+
+export { field } from '../../host/index.ts';
 
 /** Like the host's `h`, but `class` replaces the classes in `spec`, `text` is a child, and 0 is never left out. */
 export function h<Spec extends string>(
@@ -105,9 +107,6 @@ export function tabs<Key extends string>(
     },
   };
 }
-
-export const field = (label: string, control: HTMLElement, hint?: string) =>
-  append(labelled(label, control), hint && element('span.ns-faint', hint));
 
 export const input = (attributes: Props = {}) => h('input', { type: 'text', dir: 'auto', ...attributes });
 

@@ -49,14 +49,6 @@ export function clampCount(value: unknown, most: number, fallback: number): numb
 export const newId = () =>
   `bi_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
-export const readDataUrl = (file: Blob): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error ?? new Error('unreadable'));
-    reader.readAsDataURL(file);
-  });
-
 /**
  * Disables controls while their screen is at work. The focused control stays enabled, to keep the focus: its handler
  * has to refuse by itself. Text boxes become read-only.

@@ -25,7 +25,7 @@ export {
   toggle,
 } from './elements.ts';
 export { copyAndTell, download, pickFiles, when } from './files.ts';
-export { clampCount, creditsLeft, detailText, newId, readDataUrl, refusalOf, rest } from './generation.ts';
+export { clampCount, creditsLeft, detailText, newId, refusalOf, rest } from './generation.ts';
 export { languageOf, languageSelect, windowLanguage } from './languages.ts';
 export { mountLate } from './late-view.ts';
 export { livePart } from './live-part.ts';

@@ -3,8 +3,8 @@
 import { listeners } from '../../../shared/listeners.ts';
 import { isAsShown } from '../../../controls/as-shown.ts';
 import { copiesIn, isSame } from '../../../controls/working-copy.ts';
+import { readDataUrl } from '../../../shared/page-files.ts';
 import { openOrder } from '../../host/index.ts';
-import { readDataUrl } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
 import type { Studio } from '../studio.ts';
 import { t } from '../words.ts';

@@ -1,5 +1,6 @@
+import { readDataUrl } from '../../../../shared/page-files.ts';
+
 // Shrinks the owner's pictures before they are kept or sent.
-import { readDataUrl } from '../generation.ts';
 
 export const LARGEST_PHOTO = 12 * 1024 * 1024;
 /** The longer side of a shrunk picture, in pixels. */
