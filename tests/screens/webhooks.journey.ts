@@ -88,3 +88,22 @@ test('a late log stays out of another webhook, and a secret that doesn’t arriv
   await app.texts(`${NEWEST} .ns-badge`).toEqual(['Gave up', 'Delivered']);
   expect(platform.requests(`POST ${SUBSCRIPTIONS}/{id}/rotate-secret`)).toHaveLength(1);
 });
+
+test('a test that is being sent can’t be sent again from a newer list', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  await openScreen(app, 'webhooks');
+  const TEST = `POST ${SUBSCRIPTIONS}/{id}/test`;
+  const answer = holdNext(app, TEST);
+  const button = app.page.locator(`${ROW} [data-act=test]`);
+  const drawn = await button.elementHandle();
+  await button.click();
+  await expect.poll(() => platform.requests(TEST)).toHaveLength(1);
+  await app.page.locator('#btn-embed-reload').click();
+  await expect.poll(() => drawn!.evaluate(({ isConnected }) => isConnected)).toBe(false);
+  await button.click();
+  await expect.poll(() => button.getAttribute('aria-busy')).toBe('true');
+  answer();
+  await expect.poll(() => button.getAttribute('aria-busy')).toBe(null);
+  expect(platform.requests(TEST)).toHaveLength(1);
+});

@@ -1,20 +1,24 @@
 import { fill, type Child } from '../../shared/h.ts';
 import { scrollerOf } from '../../shared/long-list.ts';
+import { answerTo, controlsUnderWay, markUnderWay } from '../../shared/under-way.ts';
 
 /**
  * Redraws a part. What the owner is reading stays where it is, also when rows were added above. The focus stays on the
- * same control, found by its row, place or name, or else goes to `holder`.
+ * same control, found by its row, place or name, or else goes to `holder`. A control that was pressed stays busy until
+ * its action has an answer.
  */
 export function repaint(part: HTMLElement, make: () => Child, holder: HTMLElement = part) {
   const [before, focused] = [controlsIn(part), document.activeElement];
   const hadFocus = part.contains(focused);
   const row = rowOf(focused);
   const keepPlace = notePlace(part);
+  const keepBusy = noteBusy(part);
   const keepCaret = noteCaret(focused);
   const children = make(); // after the lines above, since `make` may take nodes out of the part
   if (children && children === part.firstChild) return; // this node updates itself
   fill(part, children);
   keepPlace();
+  keepBusy();
   if (!hadFocus || part.contains(document.activeElement)) return;
   const now = controlsIn(part);
   const inPlace =
@@ -34,6 +38,30 @@ function noteCaret(field: Element | null) {
   return (next: Element) => {
     if (isText(next) && next.selectionStart !== null && next.value === value)
       next.setSelectionRange(selectionStart, selectionEnd);
+  };
+}
+
+/**
+ * Notes the pressed controls that wait for an answer. The returned function makes the new ones busy that have their name
+ * and row, or the owner could press them again meanwhile.
+ */
+function noteBusy(part: HTMLElement) {
+  const pressed = controlsUnderWay(part).map((control) => ({
+    ...{ control, name: nameOf(control), row: rowOf(control) },
+    answered: answerTo(control),
+  }));
+  return () => {
+    for (const { control, name, row, answered } of pressed) {
+      if (part.contains(control)) continue;
+      const next = controlsIn(part).find((one) => nameOf(one) === name && rowOf(one) === row);
+      if (!next || !answered) continue;
+      const end = markUnderWay(next);
+      next.ariaBusy = 'true';
+      answered.addEventListener('abort', () => {
+        end();
+        next.ariaBusy = null;
+      });
+    }
   };
 }
 
