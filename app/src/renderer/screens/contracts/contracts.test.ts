@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { plainDate, moment, relative } from './dates.ts';
+import { instantOf } from '../../shared/platform-time.ts';
+import { plainDate, relative } from './dates.ts';
 import { actorName, eventLabel } from './detail/activity.ts';
 import { conditionSources, linkSources, setRule, withType } from './editor/field-rules.ts';
 import { inReadingOrder } from './editor/reading-order.ts';
@@ -239,7 +240,7 @@ test.each([
   ['2026-03-01T10:00:00+0200', '2026-03-01T08:00:00.000Z'],
   ['soon', undefined],
 ])('the platform’s time %s is %s', (text, expected) => {
-  expect(moment(text)?.toISOString()).toBe(expected);
+  expect(instantOf(text)?.toISOString()).toBe(expected);
 });
 
 test('an age is told in whole units, and a date as it was given', () => {

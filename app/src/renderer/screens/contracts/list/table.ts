@@ -3,7 +3,7 @@ import { grownList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge } from '../../host/index.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
-import { day, dayTime, moment, plainDate, relative } from '../dates.ts';
+import { day, dayTime, plainDate, relative } from '../dates.ts';
 import { liveRows, stateBadge } from '../parts.ts';
 import { contractFiles, knownNames, signers } from '../contract-facts.ts';
 import type { Contract } from '../records.ts';
@@ -11,6 +11,7 @@ import type { Shell } from '../shell.ts';
 import { isActive } from '../code-names.ts';
 import { t } from '../words.ts';
 import { MOST } from './selecting.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
 
 const WEEK = 604_800_000;
 /** Shown in place of a missing time. */
@@ -124,7 +125,7 @@ function cellsOf(contract: Contract) {
   const addresses = people.filter(({ name, email }) => name && email).map(({ email }) => email);
   const known = names || spec.title;
   const signed = Object.keys(signatures).length;
-  const left = active ? (moment(expires_at)?.getTime() ?? 0) - Date.now() : 0;
+  const left = active ? serverMs(expires_at) - Date.now() : 0;
   return {
     name: known,
     reach: [contact.phone, addresses.join(', ') || (contact.email === known ? '' : contact.email)].filter(
