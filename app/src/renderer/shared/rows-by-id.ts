@@ -49,3 +49,19 @@ export function rowsById<Item extends { id: string }>(
 
   return { show, updateShown };
 }
+
+/** Like `rowsById`, but `update` is also called right after a row is built, so that `update` alone draws the row. */
+export const liveRows = <Item extends { id: string }>(
+  list: HTMLElement,
+  build: (item: Item) => LiveRow<Item>,
+  lastResort?: HTMLElement,
+) =>
+  rowsById<Item>(
+    list,
+    (item) => {
+      const made = build(item);
+      made.update?.(item);
+      return made;
+    },
+    lastResort,
+  );

@@ -1,5 +1,4 @@
 // The small pieces that all views of the contracts screen are built of.
-import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
 import { badge, waitingNote } from '../host/index.ts';
 import { button, h, input, note, type Child } from '../kits/making/index.ts';
 import { errorWords } from './errors.ts';
@@ -128,22 +127,6 @@ export function afterTyping(
     cancel = later(ms, run);
   };
 }
-
-/** Like `rowsById`, but also calls a row's `update` as soon as the row is built. */
-export const liveRows = <Item extends { id: string }>(
-  list: HTMLElement,
-  build: (item: Item) => LiveRow<Item>,
-  lastResort?: HTMLElement,
-) =>
-  rowsById<Item>(
-    list,
-    (item) => {
-      const made = build(item);
-      made.update?.(item);
-      return made;
-    },
-    lastResort,
-  );
 
 /** A section that stays open or closed as the owner left it, even if its view is built again. */
 export const keptSection = (

@@ -1,7 +1,5 @@
 import { shape } from '../../shared/svg-shape.ts';
 
-export { shape };
-
 /** A dot that moves along the path again and again. */
 export function runningDot(path: string, begin: string, dur: string) {
   const dot = shape('circle', { r: '3.5' });

@@ -1,4 +1,5 @@
 // A few questions, and the plan that fits the answers.
+import { SUPPORT_MAILBOX } from '../../../shared/platform-site.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { formatNumber } from '../../words/figures.ts';
@@ -17,7 +18,6 @@ import {
   type PlanRecord,
   type Recommendation,
 } from '../kits/plan-rules/index.ts';
-import { SUPPORT_MAILBOX } from './addresses.ts';
 import { choiceWords, isFreePlan } from './choosing.ts';
 import { offerLines, priceLine } from './price-lines.ts';
 import { currentPlan, type Upgrade } from './state.ts';

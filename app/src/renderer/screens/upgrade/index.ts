@@ -1,11 +1,11 @@
 // Tabs for what the owner can buy (plans, credit packs, email, WhatsApp), for finding the right plan, and for a FAQ.
 import './upgrade.css';
+import { SUPPORT_MAILBOX } from '../../../shared/platform-site.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { outcomeBar } from '../../controls/outcome-bar.ts';
 import { button } from '../../shared/element.ts';
 import { h, openAddress, skeletons, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { status, statusLine, tabs } from '../kits/account/index.ts';
-import { SUPPORT_MAILBOX } from './addresses.ts';
 import { catalogueRead } from './catalogue-read.ts';
 import { planChoice } from './choosing.ts';
 import { creditPacks } from './credit-packs.ts';

@@ -4,10 +4,11 @@ import { button } from '../../shared/element.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { fill, h, openAddress, repaint } from '../host/index.ts';
 import { firstPlanWith, planName, type PlanRecord } from '../kits/plan-rules/index.ts';
-import { WHATSAPP_PRICING } from './addresses.ts';
 import { gigabytes } from './comparison.ts';
 import { currentPlan, type Upgrade } from './state.ts';
 import { t } from './words.ts';
+
+const WHATSAPP_PRICING = 'https://business.whatsapp.com/products/platform-pricing';
 
 const settingsPage = (section: string, lang: string) =>
   `/audiences/settings?section=${section}&email_lang=${encodeURIComponent(lang)}`;

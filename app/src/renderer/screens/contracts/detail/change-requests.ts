@@ -1,8 +1,9 @@
 // Signers may ask for a correction without declining. The business answers them here.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 import { button, field, fill, h, livePart, textarea } from '../../kits/making/index.ts';
-import { keptSection, liveRows, muted } from '../parts.ts';
+import { keptSection, muted } from '../parts.ts';
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';

@@ -6,12 +6,13 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge } from '../../host/index.ts';
 import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
-import { liveRows, muted } from '../parts.ts';
+import { muted } from '../parts.ts';
 import type { Contract, Recipient } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { isActive, recipientState } from '../code-names.ts';
 import { t } from '../words.ts';
 import { copyText } from '../../../shared/copy-text.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 
 export function signingLinks(shell: Shell, shown: () => Contract) {
   const hint = livePart(

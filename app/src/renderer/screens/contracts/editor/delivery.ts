@@ -1,7 +1,8 @@
 // The editor's second step: who signs and in which order, how the link reaches them, and the sending itself.
+import { liveRows } from '../../../shared/rows-by-id.ts';
 import { button, field, h, livePart, select, textarea } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
-import { check, setUnlessFocused, liveRows, muted, numberInput, textInput, type View } from '../parts.ts';
+import { check, setUnlessFocused, muted, numberInput, textInput, type View } from '../parts.ts';
 import { withoutCopies, type DeliveryDefaults, type Recipient, type SigningOptions } from '../records.ts';
 import { LANGS } from '../code-names.ts';
 import { t } from '../words.ts';

@@ -1,10 +1,10 @@
 // All pages of the documents with the fields on them: placed by a click or Enter, moved and resized by pointer or keys.
 import { answerOf } from '../../../../shared/contract-fields.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 import { h, livePart } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
 import { moved, placedBox, resized, STEP, styleOf } from '../pages/geometry.ts';
 import { annotationLayer, pageLoader, type PageView } from '../pages/page-view.ts';
-import { liveRows } from '../parts.ts';
 import type { Box, Field } from '../records.ts';
 import { typeLabel } from '../code-names.ts';
 import { t } from '../words.ts';

@@ -1,8 +1,9 @@
 // The editor's first step: the documents with their pages, and on them the fields that signers will fill.
+import { liveRows } from '../../../shared/rows-by-id.ts';
 import { badge, takeFilesIn } from '../../host/index.ts';
 import { button, h, livePart, pickFiles, select, toast } from '../../kits/making/index.ts';
 import { codeOf, problem } from '../errors.ts';
-import { liveRows, muted, type View } from '../parts.ts';
+import { muted, type View } from '../parts.ts';
 import type { ContractFile, Field } from '../records.ts';
 import { choicesOf, FIELD_TYPES, typeLabel } from '../code-names.ts';
 import { t } from '../words.ts';

@@ -4,7 +4,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge } from '../../host/index.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
 import { day, dayTime, plainDate, relative } from '../dates.ts';
-import { liveRows, stateBadge } from '../parts.ts';
+import { stateBadge } from '../parts.ts';
 import { contractFiles, knownNames, signers } from '../contract-facts.ts';
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
@@ -12,6 +12,7 @@ import { isActive } from '../code-names.ts';
 import { t } from '../words.ts';
 import { MOST } from './selecting.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 
 const WEEK = 604_800_000;
 /** Shown in place of a missing time. */

@@ -4,13 +4,14 @@ import { joined } from '../../../words/figures.ts';
 import { button, h, input, livePart } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
 import { copyLine } from '../copy-line.ts';
-import { check, errNote, keptSection, liveRows, loading, muted, type View } from '../parts.ts';
+import { check, errNote, keptSection, loading, muted, type View } from '../parts.ts';
 import type { Template } from '../records.ts';
 import { shellForView, type Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { bulkWizard } from './bulk.ts';
 import { intakeForm } from './intake.ts';
 import { versionsView } from './versions.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 
 export function templatesView(shell: Shell): View {
   const { state, ctx } = shell;

@@ -1,5 +1,6 @@
 // The lines from the heading of the board to its tiles.
-import { runningDot, shape } from '../svg.ts';
+import { shape } from '../../../shared/svg-shape.ts';
+import { runningDot } from '../svg.ts';
 
 export function wireLayer() {
   const node = shape('svg', { class: 'core-wires', 'aria-hidden': 'true' });

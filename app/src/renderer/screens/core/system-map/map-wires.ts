@@ -1,5 +1,6 @@
 // Lines of light between the neighboring columns of a map.
-import { runningDot, shape } from '../svg.ts';
+import { shape } from '../../../shared/svg-shape.ts';
+import { runningDot } from '../svg.ts';
 
 export function mapWires(isRtl: boolean) {
   const node = shape('svg', { class: 'core-map-wires', 'aria-hidden': 'true' });

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { canonicalMailbox } from '../../../shared/mailbox.ts';
 import {
   cleanDomain,
   domainMatches,
   EMPTY_PROFILE,
   isProfileReady,
-  normalizeGmail,
   REQUIRED_FIELDS,
 } from './sender-rules.ts';
 
@@ -24,7 +24,7 @@ test.each<[typed: string, address: string]>([
   ['Dana.Levi+orders@Bakery.example', 'dana.levi+orders@bakery.example'],
   ...noAddress.map((typed): [string, string] => [typed, '']),
 ])('the Google account "%s" is %j', (typed, address) => {
-  expect(normalizeGmail(typed)).toBe(address);
+  expect(canonicalMailbox(typed)).toBe(address);
 });
 
 test('a sender may write from its domain and below, not from one that only ends alike', () => {

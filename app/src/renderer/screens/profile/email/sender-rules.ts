@@ -1,8 +1,6 @@
 // Checks whether the email sender of an app is fully set up. The platform checks the same.
 import type { ProfileWord } from '../words.ts';
 
-export { canonicalMailbox as normalizeGmail } from '../../../shared/mailbox.ts';
-
 export const MODES = ['gmail_oauth', 'custom_domain'] as const;
 export type DeliveryMode = (typeof MODES)[number];
 

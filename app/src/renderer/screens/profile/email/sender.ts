@@ -1,6 +1,7 @@
 // The email sender of one app: its stored data, the owner's unsaved input, and the changes, which run one at a time.
 import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
+import { canonicalMailbox } from '../../../shared/mailbox.ts';
 import { errorText, lifeOf, openAddress, readUpToDate, type ScreenContext } from '../../host/index.ts';
 import { t, type ProfileWord } from '../words.ts';
 import { senderRoutes, type EmailProviderStatus, type SenderDraft } from './routes.ts';
@@ -9,7 +10,6 @@ import {
   EMPTY_PROFILE,
   fieldWords,
   isProfileReady,
-  normalizeGmail,
   REQUIRED_FIELDS,
   type DeliveryMode,
   type SenderField,
@@ -137,7 +137,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     return !!value;
   }
 
-  const gmailAddress = () => normalizeGmail(state.profile.sender_email);
+  const gmailAddress = () => canonicalMailbox(state.profile.sender_email);
   const gmail = () =>
     state.status?.gmail ?? { connected: false, email: '', name: '', needs_reconnect: false };
   const isAccepted = () => !!state.status?.onboarding?.accepted && !!state.status.onboarding.delivery_mode;
@@ -158,7 +158,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     requiredFields,
     isGmailConnected() {
       const { connected, needs_reconnect, email } = gmail();
-      return connected && !needs_reconnect && !!gmailAddress() && gmailAddress() === normalizeGmail(email);
+      return connected && !needs_reconnect && !!gmailAddress() && gmailAddress() === canonicalMailbox(email);
     },
     isProfileReady: () => isProfileReady(state.profile, requiredFields()),
     areConsentsReady: () =>

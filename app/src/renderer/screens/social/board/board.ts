@@ -4,7 +4,7 @@ import { button } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
 import { grownList, rowsBelowBar } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { keptRows } from '../kept-rows.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 import { emptyNote, failNote, fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Hub, HubView } from '../hub.ts';
 import type { Item } from '../records.ts';
@@ -26,7 +26,7 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     const cards = h('.hub-cards');
     const none = h('p.hub-none', t('emptyColumn'));
     const heading = h('h2', named('stages', stage), ' ', count);
-    const { show } = keptRows<Item>(cards, (item) => itemCard(hub, item), heading);
+    const { show } = liveRows<Item>(cards, (item) => itemCard(hub, item), heading);
     heading.tabIndex = -1;
     const node = h('section.hub-column', heading, none, cards);
     const countInWay = h('span.hub-count');

@@ -10,8 +10,7 @@ import { sayFailed } from '../../../controls/failure-lines.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
-import type { LiveRow } from '../../../shared/rows-by-id.ts';
-import { keptRows } from '../kept-rows.ts';
+import { liveRows, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, fill, h, repaint, type ScreenContext } from '../../host/index.ts';
 import type { Hub } from '../hub.ts';
@@ -50,10 +49,10 @@ export function ruleRows(ctx: ScreenContext, hub: Hub, options: RulesOptions) {
 
 export function rulesList(hub: Hub, rows: RuleRows) {
   const node = h('.rule-groups');
-  const groups = keptRows<RuleGroup>(node, () => {
+  const groups = liveRows<RuleGroup>(node, () => {
     const heading = h('h3', { dir: 'auto', tabIndex: -1 });
     const list = h('ul.panel-rows');
-    const own = grownList(list, keptRows<Rule>(list, rows.of, heading).show, firstRows(8));
+    const own = grownList(list, liveRows<Rule>(list, rows.of, heading).show, firstRows(8));
     return {
       row: h('section', heading, list),
       update({ label, rules }) {

@@ -9,8 +9,8 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button } from '../../../shared/element.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
-import { keptRows } from '../kept-rows.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 import { fill, h } from '../../host/index.ts';
 import { businessDot } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -48,7 +48,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
     return true;
   }
 
-  const rows = keptRows<Style>(list, (first) => {
+  const rows = liveRows<Style>(list, (first) => {
     const text = h('.set-text');
     const acts = h(
       '.panel-row-actions',

@@ -2,10 +2,10 @@
 import { dragAs } from '../../../controls/dragging.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 import { fill, h } from '../../host/index.ts';
 import { businessDot, networkTile } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
-import { keptRows } from '../kept-rows.ts';
 import type { Item } from '../records.ts';
 import { t } from '../words.ts';
 import { POST_TYPE } from './chip.ts';
@@ -28,7 +28,7 @@ export function tray(hub: Hub, { begin, end, lift }: Ways) {
     none,
     list,
   );
-  const rows = keptRows<Item>(
+  const rows = liveRows<Item>(
     list,
     () => {
       let shown: Item | undefined;

@@ -1,7 +1,7 @@
 // The files that are attached to a message to the content agent.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { keptRows } from '../kept-rows.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { endingOf, failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -32,7 +32,7 @@ export function attachments(
 ) {
   let all: Attachment[] = [];
   const node = h('ul.hub-files');
-  const rows = keptRows<Attachment>(node, ({ id, name }) => {
+  const rows = liveRows<Attachment>(node, ({ id, name }) => {
     const waiting = h('span.ns-faint', t('attach.uploading'));
     const remove = iconButton(
       'close',

@@ -9,7 +9,6 @@ import { iconEl } from '../../../look/icons.ts';
 import { grownList, lastRows } from '../../../shared/long-list.ts';
 import { onEnter } from '../../../shared/keys.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
-import { keptRows } from '../kept-rows.ts';
 import { errorText, failNote, fill, h, takeFilesIn, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -19,6 +18,7 @@ import { t } from '../words.ts';
 import { ACCEPT, attachments } from './attachments.ts';
 import { messageRow } from './message-row.ts';
 import { countRecorded, latestUpdate, mergeMessages, pollDelay, systemText } from './messages.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 
 interface ChatOptions {
   business: string;
@@ -109,7 +109,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   );
   takeFilesIn(node, files.add);
 
-  const rows = keptRows<ChatMessage>(
+  const rows = liveRows<ChatMessage>(
     list,
     (message) => messageRow(hub, message, { openItem, answer }),
     scroller,

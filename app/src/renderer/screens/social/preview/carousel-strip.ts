@@ -3,10 +3,10 @@ import { isAsShown } from '../../../controls/as-shown.ts';
 import { dragAs, takeDrops } from '../../../controls/dragging.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
-import { keptRows } from '../kept-rows.ts';
 import { t as tOfWindow } from '../../../words/lookup.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { iconEl } from '../../../look/icons.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 import { h } from '../../host/index.ts';
 import { backChevron, failureText, forwardChevron } from '../../kits/social/index.ts';
 import type { ItemDetail, Version } from '../records.ts';
@@ -35,7 +35,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
   const refused = h('p.failure', { role: 'alert' });
   const head = h('.ns-row', h('h3', t('slides.title')), count, addButton);
   const node = h('section.review-slides', { ariaLabel: t('slides.title') }, head, none, list, refused, note);
-  const rows = keptRows<Version>(list, slideRow, addButton);
+  const rows = liveRows<Version>(list, slideRow, addButton);
 
   function order() {
     const { detail } = review.state;

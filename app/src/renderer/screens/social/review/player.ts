@@ -5,7 +5,6 @@ import { openCopy } from '../../../controls/working-copy.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { onEnter } from '../../../shared/keys.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { keptRows } from '../kept-rows.ts';
 import { joined } from '../../../words/figures.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { fill, h, takeFilesIn } from '../../host/index.ts';
@@ -18,6 +17,7 @@ import { named, t } from '../words.ts';
 import type { Review } from './model.ts';
 import { playVideo, type Player } from './playing.ts';
 import { uploading } from './uploading.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
 
 const PIN_REACH = 2;
 
@@ -88,7 +88,7 @@ export function reviewPlayer(review: Review) {
 
   const whenOtherMedia = whenDifferent();
   const whenPlaying = whenDifferent();
-  const marks = keptRows<ReviewComment>(markers, ({ id }) => {
+  const marks = liveRows<ReviewComment>(markers, ({ id }) => {
     const row = h('button.review-marker', { type: 'button', onclick: () => pickId(id) });
     const whenOther = whenDifferent();
     return {

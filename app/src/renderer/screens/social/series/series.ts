@@ -6,14 +6,13 @@ import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button } from '../../../shared/element.ts';
 import { grownList } from '../../../shared/long-list.ts';
-import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { liveRows, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
 import { fill, h, partOf } from '../../host/index.ts';
 import { failureText, networkIds, networkLabel } from '../../kits/social/index.ts';
 import { isOver } from '../calendar/times.ts';
 import type { Hub } from '../hub.ts';
-import { keptRows } from '../kept-rows.ts';
 import { dayText, postTime } from '../post-time.ts';
 import { USUAL_NETWORKS } from '../schedule/where-it-goes.ts';
 import {
@@ -57,7 +56,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
   /** Whether all items are picked, or as many as a series can have. */
   const isWhole = ({ length }: { length: number }) => picked.length >= Math.min(length, SERIES_MAX);
   const list = h('ul.hub-series');
-  const { show } = keptRows<Candidate>(list, candidateRow, all);
+  const { show } = liveRows<Candidate>(list, candidateRow, all);
   const rows = grownList(list, show);
   const none = h('p.ns-faint', t('series.none'));
   const network = h('select', {

@@ -1,8 +1,7 @@
 // The comments on the shown version. Pressing a comment moves the video to the comment's second.
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../../controls/choice-buttons.ts';
-import type { LiveRow } from '../../../../shared/rows-by-id.ts';
-import { keptRows } from '../../kept-rows.ts';
+import { liveRows, type LiveRow } from '../../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { badge, fill, h, repaint } from '../../../host/index.ts';
 import { formatTime } from '../../../kits/social/index.ts';
@@ -33,7 +32,7 @@ export const commentsTab: OpenTab = (_, review, { pick }) => {
   );
   const none = h('p.muted', t('review.noComments'));
   const list = h('ul.review-comments');
-  const rows = keptRows(list, commentRow, filters.node);
+  const rows = liveRows(list, commentRow, filters.node);
   const footer = h('p.ns-faint', t('review.footer'));
 
   function commentRow({ id }: ReviewComment): LiveRow<ReviewComment> {

@@ -1,8 +1,8 @@
 // The posts of the reviewed content (item): when, and on which networks.
 import { button } from '../../../../shared/element.ts';
-import { keptRows } from '../../kept-rows.ts';
 import { postStatusBadge } from '../../post-status.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
+import { liveRows } from '../../../../shared/rows-by-id.ts';
 import { fill, h } from '../../../host/index.ts';
 import { networkLabel, networkTile } from '../../../kits/social/index.ts';
 import { postTime } from '../../post-time.ts';
@@ -15,7 +15,7 @@ export const postsTab: OpenTab = (_, { id, state, hub }) => {
   const plan = button('primary', t('sched.title'), () => hub.openSheet('schedule', { item: id }));
   const none = h('p.muted', t('review_slots.none'));
   const list = h('ul.panel-rows');
-  const rows = keptRows<Post>(list, (post) => {
+  const rows = liveRows<Post>(list, (post) => {
     const open = h('button.list-row.hub-post', {
       type: 'button',
       onclick: () => hub.openSheet('post', post.id),

@@ -1,9 +1,9 @@
 // The history of the reviewed content (item): a round for each version, the latest first.
 import { button } from '../../../../shared/element.ts';
-import { keptRows } from '../../kept-rows.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { joined } from '../../../../words/figures.ts';
 import { inOwnDirection } from '../../../../words/isolate.ts';
+import { liveRows } from '../../../../shared/rows-by-id.ts';
 import { badge, fill, h } from '../../../host/index.ts';
 import { ownTime } from '../../post-time.ts';
 import type { Round } from '../../records.ts';
@@ -14,7 +14,7 @@ export const roundsTab: OpenTab = (_, review) => {
   const holder = h('p');
   const none = h('p.muted', t('rounds.none'));
   const list = h('ol.panel-rows');
-  const rows = keptRows<Round>(list, ({ id }) => {
+  const rows = liveRows<Round>(list, ({ id }) => {
     const facts = h('.set-text');
     const watch = button('ghost tiny-btn', t('rounds.show'), () => review.showVersion(id));
     const when = whenDifferent();
