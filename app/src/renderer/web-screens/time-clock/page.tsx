@@ -2,11 +2,10 @@ import type { ComponentType } from 'react';
 import { useMemo } from 'react';
 import { Navigate, useParams } from 'react-router';
 import { localTimeZone } from '../../../shared/zoned-time.ts';
-import { Places } from '../kit/index.ts';
+import { Places, ToneBadge } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { EmployeesPanel } from './employees/employees-panel.tsx';
 import { formatNumber } from './format.ts';
-import { Tag } from './parts.tsx';
 import { RequestsPanel } from './requests/requests-panel.tsx';
 import { timeClock } from './routes.ts';
 import { SettingsPanel } from './settings/settings-panel.tsx';
@@ -45,7 +44,7 @@ export function TimeClockPage() {
     label: (
       <>
         {t(id)}
-        {id === 'requests' && pending > 0 && <Tag text={formatNumber(pending, lang)} tone="accent" />}
+        {id === 'requests' && pending > 0 && <ToneBadge tone="blue">{formatNumber(pending, lang)}</ToneBadge>}
       </>
     ),
   }));

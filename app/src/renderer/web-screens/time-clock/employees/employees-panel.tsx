@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { HeaderActions, Switch, Table, useDialogSubject, type Column } from '../../kit/index.ts';
+import { HeaderActions, Switch, Table, useDialogSubject, UserText, type Column } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { byName, formatMinutes, formatPhone } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { UserText, TimeClockLoaded } from '../parts.tsx';
+import { TimeClockLoaded } from '../parts.tsx';
 import type { TimeClockEmployee } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { t } from '../words.ts';

@@ -1,10 +1,18 @@
 import { useState } from 'react';
-import { HeaderActions, Switch, Table, useAsShown, useOneAction, useDialogSubject } from '../../kit/index.ts';
+import {
+  HeaderActions,
+  Switch,
+  Table,
+  useAsShown,
+  useOneAction,
+  useDialogSubject,
+  UserText,
+} from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatDateRange, formatWallTime } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { UserText, TimeClockLoaded } from '../parts.tsx';
+import { TimeClockLoaded } from '../parts.tsx';
 import type { TimeClockRequestRow } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';

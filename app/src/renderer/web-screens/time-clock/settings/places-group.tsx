@@ -1,7 +1,7 @@
-import { Table, useDialogSubject } from '../../kit/index.ts';
+import { Table, useDialogSubject, UserText } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { formatNumber } from '../format.ts';
-import { UserText, TimeClockLoaded } from '../parts.tsx';
+import { TimeClockLoaded } from '../parts.tsx';
 import type { Site } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { t } from '../words.ts';

@@ -1,4 +1,4 @@
-import { Table, type Column } from '../../kit/index.ts';
+import { Table, ToneBadge, type Column } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import {
   formatClock,
@@ -11,7 +11,6 @@ import {
   todayKey,
 } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { Tag } from '../parts.tsx';
 import type { DayRow, EmployeeMonth, TimesheetReport } from '../records.ts';
 import { useTimeClock } from '../time-clock.ts';
 import { t, wordOf, type TimeClockWord } from '../words.ts';
@@ -102,7 +101,7 @@ export function EmployeeMonthTable({ report, period, onOpen }: MonthProps) {
       cell: (day) => (
         <span className="tc-tags">
           {notes(day).map((word) => (
-            <Tag key={word} text={word} />
+            <ToneBadge key={word}>{word}</ToneBadge>
           ))}
         </span>
       ),

@@ -1,9 +1,8 @@
 import { memo } from 'react';
-import { Table, type Column } from '../../kit/index.ts';
+import { Table, UserText, type Column } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { formatMinutes, formatCents, formatNumber, formatPercent } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { UserText } from '../parts.tsx';
 import type { EmployeeMonth, TimesheetReport } from '../records.ts';
 import { t, wordOf } from '../words.ts';
 import { rateBuckets, sumOf } from './buckets.ts';

@@ -1,9 +1,17 @@
 import { useSearchParams } from 'react-router';
-import { HeaderActions, Icon, Options, useAsShown, useDialogSubject, useOneAction } from '../../kit/index.ts';
+import {
+  HeaderActions,
+  Icon,
+  Options,
+  ToneBadge,
+  useAsShown,
+  useDialogSubject,
+  useOneAction,
+} from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { addMonths, byName, formatMonth, isMonthKey, todayKey } from '../format.ts';
-import { TimeClockLoaded, Tag } from '../parts.tsx';
+import { TimeClockLoaded } from '../parts.tsx';
 import type { DayRow, EmployeeMonth } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -129,7 +137,7 @@ export function TimesheetsPanel() {
         {report.data && (
           <span className="muted web-end">
             {t('rulesInUse', { name: ruleSetLabel(report.data.ruleset) })}{' '}
-            {isLocked && <Tag text={t('locked')} />}
+            {isLocked && <ToneBadge>{t('locked')}</ToneBadge>}
           </span>
         )}
       </div>

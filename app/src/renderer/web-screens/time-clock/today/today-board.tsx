@@ -1,10 +1,17 @@
 import { useState, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
-import { Table, useDialogSubject, type Column, type NarrowRow } from '../../kit/index.ts';
+import {
+  Table,
+  ToneBadge,
+  useDialogSubject,
+  UserText,
+  type Column,
+  type NarrowRow,
+} from '../../kit/index.ts';
 import { useEvery, useI18n, useWhileShown } from '../../runtime/index.ts';
 import { formatClock, formatNumber, formatSince, formatWallTime, isClockTime, todayKey } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { UserText, TimeClockLoaded, Tag } from '../parts.tsx';
+import { TimeClockLoaded } from '../parts.tsx';
 import type { OpenShift, TimeClockOverview } from '../records.ts';
 import { useTimeClock } from '../time-clock.ts';
 import { t, wordOf } from '../words.ts';
@@ -80,7 +87,7 @@ function Board({ day }: { day: TimeClockOverview }) {
     const person = (row: Row) => <UserText text={row.name} namesRow />;
     const named = (row: Row) => (
       <>
-        {person(row)} {row.isLate && <Tag text={t('late')} tone="warn" />}
+        {person(row)} {row.isLate && <ToneBadge tone="amber">{t('late')}</ToneBadge>}
       </>
     );
     const table = rows.length ? (
@@ -114,7 +121,8 @@ function Board({ day }: { day: TimeClockOverview }) {
           label: t('place'),
           cell: (row) => (
             <>
-              <UserText text={row.site_name} /> {!row.inside && <Tag text={t('outside')} tone="warn" />}
+              <UserText text={row.site_name} />{' '}
+              {!row.inside && <ToneBadge tone="amber">{t('outside')}</ToneBadge>}
             </>
           ),
         },
