@@ -28,7 +28,7 @@ test('a voice is made from a part of a long file; a short one is refused with th
   await app.text(dialog).toContain('too short');
   await press(app, 'Create voice', dialog);
   await app.text(`${dialog} .failure`).toContain('Confirm that you may use this voice');
-  await page.locator(`${dialog} .vo-consent input`).check();
+  await page.locator(`${dialog} .ck-check input`).check();
   await press(app, 'Create voice', dialog);
   await app.text(`${dialog} .failure`).toContain('too short');
   await expect.poll(() => page.locator(dialog).getByLabel('Name').inputValue()).toBe('Market voice');
@@ -99,7 +99,7 @@ test('a voice is made from a recording, and leaving frees the microphone', async
   await app.text('.vo-card .ns-badge').toBe('3/5');
   await press(app, 'New voice');
   await page.locator(dialog).getByLabel('Name').fill('Recorded');
-  await page.locator(`${dialog} .vo-consent input`).check();
+  await page.locator(`${dialog} .ck-check input`).check();
   await press(app, 'Record', dialog);
   await page.getByRole('button', { name: /^Stop .(1[1-9]|[2-5]\d)s/ }).click({ timeout: 20_000 });
   await app.text(dialog).toMatch(/Length: (1[1-9]|[2-5]\d) seconds/);

@@ -80,7 +80,7 @@ export function check(
 ): HTMLLabelElement {
   const box = h('input', { type: 'checkbox', checked, ...attributes });
   box.onchange = () => void onChange(box.checked);
-  return h('label.ct-check', box, h('span', label));
+  return h('label.ck-check', box, h('span', label));
 }
 
 export function dateInput(value: string, onChange: (value: string) => unknown, attributes: object = {}) {

@@ -215,7 +215,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
         h('summary', t('w:voiceStudio.readSample')),
         h('p.vo-passage', t('w:voiceStudio.passage')),
       ),
-      h('label.vo-consent', consent, h('span', t('ck_sample_consent'))),
+      h('label.ck-check', consent, h('span', t('ck_sample_consent'))),
       h('p.ns-faint', t('ck_sample_privacy')),
       failure,
     ),

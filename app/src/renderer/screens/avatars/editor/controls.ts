@@ -97,7 +97,7 @@ export function check(
     disabled,
     onchange: () => onChange(box.checked),
   });
-  return h('label.av-check', box, h('span', label, hint && h('span.ns-faint', hint)));
+  return h('label.ck-check.av-check', box, h('span', label, hint && h('span.ns-faint', hint)));
 }
 
 /** Several controls under one heading. A `label` element would belong to only one of them. */
