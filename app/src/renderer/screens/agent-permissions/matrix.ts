@@ -1,6 +1,6 @@
 // The platform's answer about what every agent may do.
 import { inOwnersLanguage } from '../../words/in-owners-language.ts';
-import { asList, asNumber, asRecord, asText } from '../host/readers.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../host/readers.ts';
 import { scopeSummary } from '../kits/connections/scope-summary.ts';
 
 export type Matrix = ReturnType<typeof readMatrix>;
@@ -13,11 +13,9 @@ export function readMatrix(answer: unknown) {
   const one = asRecord(answer);
   return {
     agents: records(one.agents).map((agent) => ({
-      id: asText(agent.id),
+      ...texts(agent, 'id', 'role', 'status'),
       name: asText(agent.name) || asText(agent.id),
-      role: asText(agent.role),
       isManager: agent.is_manager === true,
-      status: asText(agent.status),
       mayHandleGroups: agent.can_route_groups !== false,
     })),
     capabilities: records(one.capabilities).map((one) => ({

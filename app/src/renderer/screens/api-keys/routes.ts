@@ -1,7 +1,7 @@
 // The routes that this screen calls, and the records made from the answers.
 import { route } from '../../../shared/platform-path.ts';
 import { orFound } from '../../shared/unanswered.ts';
-import { asList, asRecord, asText, type ScreenContext } from '../host/index.ts';
+import { asList, asRecord, asText, texts, type ScreenContext } from '../host/index.ts';
 
 const KEYS = '/api/auth/api-keys';
 
@@ -36,10 +36,7 @@ export async function revokeKey(ctx: ScreenContext, id: string) {
 function readKey(entry: unknown): AccountApiKey {
   const key = asRecord(entry);
   return {
-    id: asText(key.id),
-    label: asText(key.label),
-    key_prefix: asText(key.key_prefix),
+    ...texts(key, 'id', 'label', 'key_prefix', 'created_at'),
     is_active: key.is_active !== false,
-    created_at: asText(key.created_at),
   };
 }

@@ -1,6 +1,6 @@
 // Tenders and proposals as the screen knows them, and who may do what with them.
 import { readAmount } from '../../words/figures.ts';
-import { asList, asNumber, asRecord, asText } from '../host/readers.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../host/readers.ts';
 
 export type AppTender = ReturnType<typeof readTender>;
 export type TenderProposal = ReturnType<typeof readProposal>;
@@ -29,22 +29,15 @@ export function readProposal(answer: unknown) {
   return {
     ...readShared(proposal),
     price: asNumber(proposal.price),
-    demo_url: asText(proposal.demo_url),
-    proposer_type: asText(proposal.proposer_type),
-    proposer_name: asText(proposal.proposer_name),
+    ...texts(proposal, 'demo_url', 'proposer_type', 'proposer_name'),
     // only the list of the owner's own proposals has `tender_title` and `tender_budget`
     tender_title: asText(proposal.tender_title),
     tender_budget: asNumber(proposal.tender_budget),
   };
 }
 
-const readShared = (record: Record<string, unknown>) => ({
-  id: asText(record.id),
-  title: asText(record.title),
-  description: asText(record.description),
-  status: asText(record.status),
-  created_date: asText(record.created_date),
-});
+const readShared = (record: Record<string, unknown>) =>
+  texts(record, 'id', 'title', 'description', 'status', 'created_date');
 
 export function readStats(answer: unknown) {
   const stats = asRecord(answer);

@@ -1,6 +1,6 @@
 // An avatar as the platform describes it. The configuration is sent back whole and compared as text, so reading it must
 // not add, drop or reorder anything.
-import { asNumber, asRecord, asText, listIn } from '../host/index.ts';
+import { asNumber, asRecord, asText, listIn, texts } from '../host/index.ts';
 
 export type Config = Readonly<Record<string, unknown>>;
 
@@ -67,13 +67,9 @@ function readRuntime(value: unknown): Runtime {
 function readSharing(value: unknown): Sharing {
   const told = asRecord(value);
   return {
-    status: asText(told.status),
+    ...texts(told, 'status', 'language', 'url', 'origin', 'engine'),
     embedId: asText(told.embed_deployment_id),
-    language: asText(told.language),
     experience: recordIn(told.experience),
-    url: asText(told.url),
-    origin: asText(told.origin),
-    engine: asText(told.engine),
   };
 }
 

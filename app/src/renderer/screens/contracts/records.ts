@@ -1,5 +1,5 @@
 // The records of the contracts screen, and the functions that read them from the platform's answers.
-import { asList, asNumber, asRecord, asText } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../host/index.ts';
 
 export interface Workspace {
   id: string;
@@ -189,9 +189,7 @@ export function readSpec(value: unknown): Spec {
   const spec = asRecord(value);
   return {
     ...spec,
-    title: asText(spec.title),
-    message: asText(spec.message),
-    language: asText(spec.language),
+    ...texts(spec, 'title', 'message', 'language'),
     documents: asList(spec.documents).map(asText),
     recipients: asList(spec.recipients).map((one) => {
       const recipient = asRecord(one);
@@ -213,10 +211,8 @@ export function readSpec(value: unknown): Spec {
 export function readFile(value: unknown): ContractFile {
   const file = asRecord(value);
   return {
-    id: asText(file.id),
-    name: asText(file.name),
+    ...texts(file, 'id', 'name', 'kind'),
     pages: asNumber(file.pages),
-    kind: asText(file.kind),
   };
 }
 
@@ -225,20 +221,13 @@ export function readContract(value: unknown): Contract {
   const management = asRecord(contract.management);
   const contact = asRecord(contract.contact);
   return {
-    id: asText(contract.id),
-    workspace_id: asText(contract.workspace_id),
-    status: asText(contract.status),
+    ...texts(contract, 'id', 'workspace_id', 'status', 'created_at', 'completed_at', 'expires_at', 'folder'),
+    ...texts(contract, 'follow_up', 'reference_code'),
     revision: asNumber(contract.revision),
     spec: readSpec(contract.spec),
-    created_at: asText(contract.created_at),
-    completed_at: asText(contract.completed_at),
-    expires_at: asText(contract.expires_at),
     opened_at: contract.opened_at === null ? null : asText(contract.opened_at) || undefined,
     archived: contract.archived === true,
-    folder: asText(contract.folder),
     tags: asList(contract.tags).map(asText),
-    follow_up: asText(contract.follow_up),
-    reference_code: asText(contract.reference_code),
     contact: { email: asText(contact.email), phone: asText(contact.phone) },
     signatures: asRecord(contract.signatures) as Contract['signatures'],
     recipient_progress: asList(contract.recipient_progress).map((one) => {
@@ -303,9 +292,7 @@ export function readTemplate(value: unknown): Template {
 export function readWorkspace(value: unknown): Workspace {
   const workspace = asRecord(value);
   return {
-    id: asText(workspace.id),
-    name: asText(workspace.name),
-    access_role: asText(workspace.access_role),
+    ...texts(workspace, 'id', 'name', 'access_role'),
     settings: asRecord(workspace.settings),
   };
 }

@@ -1,7 +1,7 @@
 // All that the contracts screen asks of the platform.
 import { route } from '../../../shared/platform-path.ts';
 import type { CopyPlace } from '../../controls/working-copy.ts';
-import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, texts, type ScreenContext } from '../host/index.ts';
 import { isAsSent, orFound } from '../../shared/unanswered.ts';
 import { qs, type MakingContext } from '../kits/making/index.ts';
 import {
@@ -149,10 +149,7 @@ function readClause(value: unknown): Clause {
   const clause = asRecord(value);
   return {
     ...clause,
-    id: asText(clause.id),
-    title: asText(clause.title),
-    category: asText(clause.category),
-    content: asText(clause.content),
+    ...texts(clause, 'id', 'title', 'category', 'content'),
     revision: asNumber(clause.revision),
     archived: clause.archived === true,
   };
@@ -173,13 +170,9 @@ function readOptionList(value: unknown): OptionList {
 function readQueueItem(value: unknown): QueueItem {
   const item = asRecord(value);
   return {
-    id: asText(item.id),
-    title: asText(item.title),
-    recipient: asText(item.recipient),
+    ...texts(item, 'id', 'title', 'recipient', 'assignee_name', 'state'),
     open_requests: asNumber(item.open_requests),
     follow_up: asText(asRecord(item.management).follow_up),
-    assignee_name: asText(item.assignee_name),
-    state: asText(item.state),
     hours: typeof item.hours === 'number' ? item.hours : null,
   };
 }
@@ -205,10 +198,7 @@ function readTracking(value: unknown) {
   return {
     settings: asRecord(record.settings) as Partial<TrackingSettings>,
     revision: asNumber(record.revision),
-    state: asText(projection.state),
-    effective_date: asText(projection.effective_date),
-    end_date: asText(projection.end_date),
-    notice_date: asText(projection.notice_date),
+    ...texts(projection, 'state', 'effective_date', 'end_date', 'notice_date'),
     reminders_available: record.reminders_available === true,
   };
 }
@@ -229,9 +219,7 @@ const readRows = (value: unknown): RowAnswer[] =>
     const row = asRecord(one);
     return {
       index: asNumber(row.index),
-      id: asText(row.id),
-      title: asText(row.title),
-      error: asText(row.error),
+      ...texts(row, 'id', 'title', 'error'),
     };
   });
 
@@ -327,15 +315,9 @@ export function contractsApi(ctx: MakingContext) {
     remind: (of: string) => post(contract(of, '/remind')),
     remindOne: (of: string, recipient: string) => post(contract(of, `/recipients/${id(recipient)}/remind`)),
     requests: async (of: string) =>
-      asList(await get(contract(of, '/change-requests'))).map((one) => {
-        const request = asRecord(one);
-        return {
-          id: asText(request.id),
-          message: asText(request.message),
-          status: asText(request.status),
-          response: asText(request.response),
-        };
-      }),
+      asList(await get(contract(of, '/change-requests'))).map((one) =>
+        texts(one, 'id', 'message', 'status', 'response'),
+      ),
     reply: (of: string, request: string, response: string) =>
       post(contract(of, `/change-requests/${id(request)}/resolve`), { response }),
     void: (of: string, reason: string) =>
@@ -375,10 +357,9 @@ export function contractsApi(ctx: MakingContext) {
         unreadable: asList(answer.unreadable_pages).map((one) => asText(asRecord(one).page)),
         findings: asList(answer.findings).map((one): Finding => {
           const finding = asRecord(one);
-          const citations = asList(finding.citations).map((citation) => {
-            const { document_name, page, quote } = asRecord(citation);
-            return { document_name: asText(document_name), page: asText(page), quote: asText(quote) };
-          });
+          const citations = asList(finding.citations).map((citation) =>
+            texts(citation, 'document_name', 'page', 'quote'),
+          );
           return { text: asText(finding.text), citations };
         }),
       };
@@ -530,15 +511,9 @@ export function contractsApi(ctx: MakingContext) {
       }),
     setMember: (wid: string, email: string, role: string) => post(space(wid, '/members'), { email, role }),
     keys: async (wid: string): Promise<AccessKey[]> =>
-      asList(await get(space(wid, '/api-keys'))).map((one) => {
-        const key = asRecord(one);
-        return {
-          id: asText(key.id),
-          name: asText(key.name),
-          last4: asText(key.last4),
-          revoked_at: asText(key.revoked_at),
-        };
-      }),
+      asList(await get(space(wid, '/api-keys'))).map((one) =>
+        texts(one, 'id', 'name', 'last4', 'revoked_at'),
+      ),
     /** Creates a key and returns it: later it can't be read again. Empty if the answer was lost; the key may exist. */
     createKey: (wid: string, name: string) =>
       orFound(

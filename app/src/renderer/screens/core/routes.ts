@@ -2,7 +2,7 @@
 import type { PendingApproval } from '../../../shared/records/waiting.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { serverMs } from '../../shared/platform-time.ts';
-import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts, type ScreenContext } from '../host/index.ts';
 import { at } from './text.ts';
 
 export type WorkMode = 'ask' | 'auto' | 'full';
@@ -242,23 +242,19 @@ export const readQuestions = (opening: unknown): Question[] =>
     }));
 
 function readEvent(entry: unknown): RunEvent {
-  const { id, event_type, created_at, title, message, metadata } = asRecord(entry);
+  const { event_type, created_at, metadata } = asRecord(entry);
   return {
-    id: asText(id),
+    ...texts(entry, 'id', 'title', 'message'),
     type: asText(event_type),
     at: serverMs(asText(created_at)),
-    title: asText(title),
-    message: asText(message),
     metadata: asRecord(metadata),
   };
 }
 
 function readMessage(entry: unknown): Message {
-  const { id, role, content, run_id, created_at, metadata } = asRecord(entry);
+  const { run_id, created_at, metadata } = asRecord(entry);
   return {
-    id: asText(id),
-    role: asText(role),
-    content: asText(content),
+    ...texts(entry, 'id', 'role', 'content'),
     run: asText(run_id),
     at: at(asText(created_at)),
     isNote: Boolean(asRecord(metadata).not_completion),
@@ -269,15 +265,13 @@ function readHandoff(entry: unknown): Handoff {
   const one = asRecord(entry);
   const who = asText(one.delegate_agent_id);
   return {
-    id: asText(one.id),
+    ...texts(one, 'id', 'goal', 'status'),
     parentRun: asText(one.parent_run_id),
     run: asText(one.run_id),
     who,
     agent: asText(one.run_agent_id) || who,
     name: asText(one.delegate_name),
-    goal: asText(one.goal),
     state: asText(one.live_state),
-    status: asText(one.status),
     conversation: asText(one.conversation_id),
     at: serverMs(asText(one.created_at)),
   };

@@ -1,26 +1,20 @@
 // The gallery's record of a public app, and what is worked out from it.
 import { serverDate } from '../../shared/platform-time.ts';
 import { searchable } from '../../words/searchable.ts';
-import { asNumber, asRecord, asText } from '../host/readers.ts';
+import { asNumber, asRecord, asText, texts } from '../host/readers.ts';
 
 export type PublicApp = ReturnType<typeof readApp>;
 
 export function readApp(answer: unknown) {
   const app = asRecord(answer);
   return {
-    id: asText(app.id),
+    ...texts(app, 'id', 'name', 'tagline', 'description', 'gallery_summary', 'gallery_category'),
+    ...texts(app, 'gallery_url', 'updated_date'),
     slug: asText(app.slug) || asText(app.id),
-    name: asText(app.name),
-    tagline: asText(app.tagline),
-    description: asText(app.description),
-    gallery_summary: asText(app.gallery_summary),
-    gallery_category: asText(app.gallery_category),
-    gallery_url: asText(app.gallery_url),
     /** The address at which the app opens. Without an address, the app can't be opened. */
     address: asText(app.published_url) || asText(app.preview_url),
     thumbnail: !!app.thumbnail,
     logo: !!app.logo,
-    updated_date: asText(app.updated_date),
     remix_count: asNumber(app.remix_count),
     remixable: !!app.remixable,
   };

@@ -1,5 +1,5 @@
 // Reads and writes the studio's work as the one record that the platform keeps.
-import { asList, asRecord, asText } from '../host/index.ts';
+import { asList, asRecord, asText, texts } from '../host/index.ts';
 import { clampCount, windowLanguage } from '../kits/making/index.ts';
 import { creativeDirection, joined } from './prompts.ts';
 import type { Brief, Direction, Reference, Result, Version, Workspace } from './records.ts';
@@ -98,9 +98,7 @@ export function readWorkspace(state: unknown, pictures: unknown): Workspace {
     },
     blocks: readResults(saved.blocks),
     reference: {
-      assetId: asText(reference.assetId),
-      url: asText(reference.url),
-      name: asText(reference.name),
+      ...texts(reference, 'assetId', 'url', 'name'),
       dataUrl: dataOf(reference.assetId),
     },
     batch: {
@@ -125,14 +123,7 @@ export function readWorkspace(state: unknown, pictures: unknown): Workspace {
 
 const readDirection = (value: unknown): Direction => ({ vibe: asText(asRecord(value).vibe) });
 
-const readVersion = (value: unknown): Version => {
-  const { imageUrl, imagePrompt, generatedAt } = asRecord(value);
-  return {
-    imageUrl: asText(imageUrl),
-    imagePrompt: asText(imagePrompt),
-    generatedAt: asText(generatedAt),
-  };
-};
+const readVersion = (value: unknown): Version => texts(value, 'imageUrl', 'imagePrompt', 'generatedAt');
 
 const readResults = (list: unknown) => asList(list).flatMap((entry) => readResult(entry) ?? []);
 

@@ -1,5 +1,5 @@
 // The record of an app idea, and texts made from it.
-import { asList, asRecord, asText } from '../host/readers.ts';
+import { asList, asRecord, asText, texts } from '../host/readers.ts';
 
 /** The categories in the order of their buttons, each with its emoji. */
 export const marks = {
@@ -35,14 +35,10 @@ export function readIdea(answer: unknown, language: string) {
   const idea = asRecord(answer);
   const [hebrew, english] = [asText(idea.title), asText(idea.title_en)];
   return {
-    id: asText(idea.id),
+    ...texts(idea, 'id', 'idea', 'problem', 'monetization', 'prompt'),
     title: language === 'he' ? hebrew || english : english || hebrew,
     category: categories.find((category) => category === idea.category) ?? 'saas',
-    idea: asText(idea.idea),
-    problem: asText(idea.problem),
-    monetization: asText(idea.monetization),
     tags: asList(idea.tags).map(asText),
-    prompt: asText(idea.prompt),
   };
 }
 

@@ -1,6 +1,6 @@
 // The routes that this screen calls, and the records made from the answers. No answer contains a secret's value.
 import { route } from '../../../shared/platform-path.ts';
-import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, texts, type ScreenContext } from '../host/index.ts';
 
 export interface CloudSecret {
   id: string;
@@ -55,21 +55,14 @@ export async function listUses(ctx: ScreenContext, id: string): Promise<SecretUs
 const idsOf = (list: unknown) => asList(list).map(asText);
 
 const readSecret = (secret: Record<string, unknown>): CloudSecret => ({
-  id: asText(secret.id),
-  name: asText(secret.name),
-  description: asText(secret.description),
+  ...texts(secret, 'id', 'name', 'description', 'last_used_at', 'rotated_at'),
   agent_ids: idsOf(secret.agent_ids),
   app_ids: idsOf(secret.app_ids),
   revoked: !!secret.revoked,
   use_count: asNumber(secret.use_count),
-  last_used_at: asText(secret.last_used_at),
-  rotated_at: asText(secret.rotated_at),
 });
 
 const readUse = (use: Record<string, unknown>): SecretUse => ({
-  target_id: asText(use.target_id),
-  tool: asText(use.tool),
-  host: asText(use.host),
+  ...texts(use, 'target_id', 'tool', 'host', 'created_at'),
   unattended: !!use.unattended,
-  created_at: asText(use.created_at),
 });

@@ -1,5 +1,5 @@
 // The routes that this screen calls. The payment portal is opened by kits/plan-rules.
-import { asNumber, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
+import { asNumber, asRecord, asText, listIn, texts, type ScreenContext } from '../host/index.ts';
 
 export interface BillingStatus {
   subscription_status: string;
@@ -25,11 +25,8 @@ export interface BillingHistoryEntry {
 export async function readBilling(ctx: ScreenContext): Promise<BillingStatus> {
   const status = asRecord(await ctx.get('/api/auth/billing/status'));
   return {
-    subscription_status: asText(status.subscription_status),
-    current_period_end: asText(status.current_period_end),
+    ...texts(status, 'subscription_status', 'current_period_end', 'billing_interval', 'currency'),
     renewal_amount: asNumber(status.renewal_amount),
-    billing_interval: asText(status.billing_interval),
-    currency: asText(status.currency),
     customer_linked: status.customer_linked === true,
   };
 }
@@ -38,12 +35,8 @@ export async function readHistory(ctx: ScreenContext): Promise<BillingHistoryEnt
   return listIn(await ctx.get('/api/auth/billing-history'), 'history')
     .map(asRecord)
     .map((entry) => ({
-      date: asText(entry.date),
+      ...texts(entry, 'date', 'currency', 'status', 'description', 'offer_source'),
       amount: asNumber(entry.amount),
-      currency: asText(entry.currency),
-      status: asText(entry.status),
-      description: asText(entry.description),
-      offer_source: asText(entry.offer_source),
       renewal_amount: asNumber(entry.renewal_amount),
     }));
 }

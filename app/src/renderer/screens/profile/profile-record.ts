@@ -1,5 +1,5 @@
 // The owner's profile, which the tabs for details and security share.
-import { asRecord, asText, type ScreenContext } from '../host/index.ts';
+import { asRecord, texts, type ScreenContext } from '../host/index.ts';
 
 export interface AccountProfile {
   full_name: string;
@@ -27,16 +27,9 @@ interface ProfileChange {
 function readProfile(answer: unknown): AccountProfile {
   const profile = asRecord(answer);
   return {
-    full_name: asText(profile.full_name),
-    email: asText(profile.email),
-    picture_url: asText(profile.picture_url),
-    auth_provider: asText(profile.auth_provider),
+    ...texts(profile, 'full_name', 'email', 'picture_url', 'auth_provider', 'plan_label', 'role'),
+    ...texts(profile, 'created_date', 'ai_personality', 'ai_response_length'),
     has_password: typeof profile.has_password === 'boolean' ? profile.has_password : undefined,
-    plan_label: asText(profile.plan_label),
-    role: asText(profile.role),
-    created_date: asText(profile.created_date),
-    ai_personality: asText(profile.ai_personality),
-    ai_response_length: asText(profile.ai_response_length),
   };
 }
 

@@ -1,26 +1,23 @@
 // Reads the platform's records of comments, private messages and automatic replies. Their shape depends on the network.
 import { serverMs } from '../../shared/platform-time.ts';
-import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../host/index.ts';
 import { personName, type Person } from './rules/post-text.ts';
 
 const firstText = (...values: unknown[]) => values.map(asText).find(Boolean) ?? '';
 
 const readPerson = (value: unknown): Person => {
   if (typeof value === 'string') return value;
-  const { name, display_name, username } = asRecord(value);
-  return { name: asText(name), display_name: asText(display_name), username: asText(username) };
+  return texts(value, 'name', 'display_name', 'username');
 };
 
 export type AudienceComment = ReturnType<typeof readAudienceComment>;
 function readAudienceComment(entry: unknown) {
   const comment = asRecord(entry);
   return {
-    id: asText(comment.id),
+    ...texts(comment, 'id', 'platform', 'text'),
     slot: asText(comment.slot_id),
     item: asText(comment.item_id),
-    platform: asText(comment.platform),
     name: personName(readPerson(comment.author)) || asText(comment.author_username),
-    text: asText(comment.text),
     created: serverMs(asText(comment.created_at)),
     isHidden: comment.hidden === true,
     isReplied: comment.replied_by_us === true,
@@ -114,13 +111,11 @@ function readDelivery(entry: unknown) {
   const username = asText(delivery.commenter_username);
   return {
     item: asText(delivery.item_id),
-    keyword: asText(delivery.keyword),
+    ...texts(delivery, 'keyword', 'status', 'reason'),
     commented: firstText(delivery.commented_at, delivery.created_at),
     sent: asText(delivery.sent_at),
     who: username ? `@${username.replace(/^@/, '')}` : String(delivery.commenter_id ?? ''),
     text: asText(delivery.comment_text),
-    status: asText(delivery.status),
-    reason: asText(delivery.reason),
   };
 }
 export const readGuides = (answer: unknown) => ({

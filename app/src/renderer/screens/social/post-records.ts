@@ -1,6 +1,6 @@
 // Reads the platform's records of planned posts, and of the accounts on which they are published.
 import { serverMs } from '../../shared/platform-time.ts';
-import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';
 import { readComments } from './audience-records.ts';
 import { numberOrNull, readAccount } from './records.ts';
@@ -10,22 +10,17 @@ export type Slot = ReturnType<typeof readSlot>;
 export function readSlot(entry: unknown) {
   const slot = asRecord(entry);
   return {
-    id: asText(slot.id),
+    ...texts(slot, 'id', 'title', 'platform', 'format', 'status', 'error'),
     item: asText(slot.item_id),
     business: asText(slot.business_id) || 'default',
-    title: asText(slot.title),
     poster: asText(slot.poster_url),
-    platform: asText(slot.platform),
     /** An empty text stands for the network's first account. */
     account: asText(slot.account_id),
-    format: asText(slot.format),
     /** When the post is published; 0 if no time is set. */
     at: serverMs(asText(slot.scheduled_at)),
-    status: asText(slot.status),
     isReady: slot.ready_to_publish === true,
     published: serverMs(asText(slot.published_at)),
     address: asText(slot.post_url),
-    error: asText(slot.error),
   };
 }
 export const readSavedSlot = (answer: unknown) => readSlot(asRecord(answer).slot ?? answer);
@@ -51,12 +46,10 @@ export function readSuggestion(entry: unknown) {
  */
 export type PostProblem = ReturnType<typeof readProblem>;
 function readProblem(entry: unknown) {
-  const { severity, message, message_he, fix, fix_params } = asRecord(entry);
+  const { severity, fix_params } = asRecord(entry);
   return {
     isBlocking: severity === 'block',
-    message: asText(message),
-    message_he: asText(message_he),
-    fix: asText(fix),
+    ...texts(entry, 'message', 'message_he', 'fix'),
     params: asRecord(fix_params),
   };
 }

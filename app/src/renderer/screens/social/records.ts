@@ -1,5 +1,5 @@
 // Reads the platform's records for the social hub: content (items) with its versions and posts, and settings.
-import { asList, asNumber, asRecord, asText, listIn, textList } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, textList, texts } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';
 import { readUpdates, type Updates } from './audience-records.ts';
 
@@ -24,18 +24,14 @@ export function readItem(entry: unknown) {
   const item = asRecord(entry);
   const current = item.current_version ? asRecord(item.current_version) : undefined;
   return {
-    id: asText(item.id),
-    title: asText(item.title),
+    ...texts(item, 'id', 'title', 'stage', 'brief', 'holder'),
     kind: oneOf(KINDS, item.kind, 'video'),
-    stage: asText(item.stage),
     business: asText(item.business_id) || 'default',
     platforms: textList(item.platforms),
     rating: Math.min(5, Math.max(0, Math.round(asNumber(item.rating)))),
-    brief: asText(item.brief),
     messages: textList(item.messages),
     tags: textList(item.tags),
     style: asText(item.style_id),
-    holder: asText(item.holder),
     openComments: asNumber(item.open_comments),
     addressedComments: asNumber(item.addressed_comments),
     versionCount: asNumber(item.version_count),
@@ -55,9 +51,8 @@ export type Version = ReturnType<typeof readVersion>;
 function readVersion(entry: unknown) {
   const version = asRecord(entry);
   return {
-    id: asText(version.id),
+    ...texts(version, 'id', 'state', 'source', 'note', 'filename', 'error'),
     number: asNumber(version.number),
-    state: asText(version.state),
     created: asText(version.created_at),
     isPicture: asText(version.media_type).startsWith('image/'),
     media: asText(version.media_url),
@@ -65,10 +60,6 @@ function readVersion(entry: unknown) {
     seconds: asNumber(version.duration_s),
     width: asNumber(version.width),
     height: asNumber(version.height),
-    source: asText(version.source),
-    note: asText(version.note),
-    filename: asText(version.filename),
-    error: asText(version.error),
   };
 }
 
@@ -76,13 +67,11 @@ export type ReviewComment = ReturnType<typeof readComment>;
 function readComment(entry: unknown) {
   const comment = asRecord(entry);
   return {
-    id: asText(comment.id),
+    ...texts(comment, 'id', 'body', 'reply'),
     version: asText(comment.version_id),
     versionNumber: asNumber(comment.version_number),
     seconds: numberOrNull(comment.t_seconds),
-    body: asText(comment.body),
     isClaudes: comment.author === 'claude',
-    reply: asText(comment.reply),
     status: oneOf(['open', 'addressed', 'resolved'] as const, comment.status, 'open'),
     addressedIn: asNumber(comment.addressed_version_number),
   };
@@ -92,12 +81,8 @@ export type CopyRow = ReturnType<typeof readCopy>;
 function readCopy(entry: unknown) {
   const copy = asRecord(entry);
   return {
-    platform: asText(copy.platform),
-    hook: asText(copy.hook),
-    caption: asText(copy.caption),
-    cta: asText(copy.cta),
+    ...texts(copy, 'platform', 'hook', 'caption', 'cta', 'link'),
     hashtags: textList(copy.hashtags),
-    link: asText(copy.link),
     updated: asText(copy.updated_at),
   };
 }
@@ -107,14 +92,10 @@ export type Post = ReturnType<typeof readPost>;
 function readPost(entry: unknown) {
   const post = asRecord(entry);
   return {
-    id: asText(post.id),
-    platform: asText(post.platform),
+    ...texts(post, 'id', 'platform', 'format', 'status', 'error'),
     /** The id of the post's account. An empty text stands for the network's first account. */
     account: asText(post.account_id),
-    format: asText(post.format),
     at: asText(post.scheduled_at),
-    status: asText(post.status),
-    error: asText(post.error),
   };
 }
 
@@ -159,13 +140,7 @@ export const readPreview = (answer: unknown) => {
 };
 
 export function readAccount(entry: unknown): SocialAccount {
-  const account = asRecord(entry);
-  return {
-    display_name: asText(account.display_name),
-    username: asText(account.username),
-    platform: asText(account.platform),
-    avatar_url: asText(account.avatar_url),
-  };
+  return texts(entry, 'display_name', 'username', 'platform', 'avatar_url');
 }
 
 export interface Business {
@@ -207,19 +182,16 @@ function readEntry(entry: unknown) {
   return {
     id: [post.item_id, post.platform, post.published_at].map(asText).join('|'),
     item: asText(post.item_id),
-    title: asText(post.title),
+    ...texts(post, 'title', 'platform', 'window', 'verdict'),
     business: asText(post.business_id) || 'default',
-    platform: asText(post.platform),
     poster: asText(post.poster_url),
     published: asText(post.published_at),
     address: asText(post.post_url),
-    window: asText(post.window),
     views: numberOrNull(numbers.views) ?? numberOrNull(numbers.reach) ?? numberOrNull(numbers.impressions),
     likes: numberOrNull(numbers.likes),
     comments: numberOrNull(numbers.comments),
     saves: numberOrNull(numbers.saves),
     shares: numberOrNull(numbers.shares),
-    verdict: asText(post.verdict),
     vsMedian: factor ? asNumber(factor) : null,
   };
 }
@@ -258,17 +230,10 @@ export type Rule = ReturnType<typeof readRule>;
 function readRule(entry: unknown) {
   const rule = asRecord(entry);
   return {
-    id: asText(rule.id),
-    body: asText(rule.body),
-    status: asText(rule.status),
-    polarity: asText(rule.polarity),
-    topic: asText(rule.topic),
-    origin: asText(rule.origin),
+    ...texts(rule, 'id', 'body', 'status', 'polarity', 'topic', 'origin', 'scope', 'platform'),
     strength: asNumber(rule.strength),
     contradictions: asNumber(rule.contradictions),
-    scope: asText(rule.scope),
     business: asText(rule.business_id),
-    platform: asText(rule.platform),
     style: asText(rule.style_id),
     updated: asText(rule.updated_at),
   };
@@ -293,9 +258,7 @@ export type Style = ReturnType<typeof readStyle>;
 export function readStyle(entry: unknown) {
   const style = asRecord(entry);
   return {
-    id: asText(style.id),
-    name: asText(style.name),
-    description: asText(style.description),
+    ...texts(style, 'id', 'name', 'description'),
     business: asText(style.business_id) || 'default',
     items: asNumber(style.item_count),
   };
@@ -320,18 +283,12 @@ export type ChatAction = ReturnType<typeof readAction>;
 function readAction(entry: unknown) {
   const action = asRecord(entry);
   return {
-    type: asText(action.type),
+    ...texts(action, 'type', 'error', 'body', 'effect', 'stage', 'name', 'platform'),
     isOk: action.ok !== false,
-    error: asText(action.error),
     item: asText(action.item_id),
     title: asText(action.item_title),
     seconds: numberOrNull(action.t_seconds),
-    body: asText(action.body),
-    effect: asText(action.effect),
-    stage: asText(action.stage),
-    name: asText(action.name),
     version: asText(action.version_number),
-    platform: asText(action.platform),
     at: asText(action.scheduled_at),
     state: asText(action.state) || 'open',
   };
@@ -343,11 +300,7 @@ export function readMessage(entry: unknown) {
   const facts = asRecord(message.facts);
   const attached = asList(message.attachments).length ? message.attachments : facts.attachments;
   return {
-    id: asText(message.id),
-    role: asText(message.role),
-    body: asText(message.body),
-    state: asText(message.state),
-    kind: asText(message.kind),
+    ...texts(message, 'id', 'role', 'body', 'state', 'kind'),
     facts: {
       title: asText(facts.title),
       number: asText(facts.number),

@@ -1,7 +1,7 @@
 // The owner's requests to the support team. The screens for help and suggestions read the same list.
 import { parsed } from '../../../shared/json-text.ts';
 import { orFound } from '../../shared/unanswered.ts';
-import { asList, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
+import { asList, asRecord, asText, listIn, texts, type ScreenContext } from '../host/index.ts';
 
 export interface SupportTicket {
   ticket_ref: string;
@@ -46,14 +46,10 @@ export const findTicket = (
   now.find((one) => one.subject === subject && one.message === message && !before.includes(one.ticket_ref));
 
 const readTicket = (ticket: Record<string, unknown>): SupportTicket => ({
-  ticket_ref: asText(ticket.ticket_ref),
+  ...texts(ticket, 'ticket_ref', 'status', 'category', 'created_at', 'admin_reply'),
   // older tickets have other names for these two fields
   subject: asText(ticket.subject) || asText(ticket.title),
   message: asText(ticket.message) || asText(ticket.description),
-  status: asText(ticket.status),
-  category: asText(ticket.category),
-  created_at: asText(ticket.created_at),
-  admin_reply: asText(ticket.admin_reply),
   attachments: readAttachments(ticket.attachments),
 });
 

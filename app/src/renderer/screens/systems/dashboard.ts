@@ -1,5 +1,5 @@
 // The owner's systems (apps built on the platform) as the dashboard lists them, and how they are filtered and sorted.
-import { asNumber, asRecord, asText, listIn } from '../host/index.ts';
+import { asNumber, asRecord, asText, listIn, texts } from '../host/index.ts';
 
 export interface DashboardSystem {
   id: string;
@@ -79,12 +79,8 @@ export function readDashboard(answer: unknown): Dashboard {
 }
 
 const readSystem = (system: Record<string, unknown>): DashboardSystem => ({
-  id: asText(system.id),
-  name: asText(system.name),
-  tagline: asText(system.tagline),
-  description: asText(system.description),
+  ...texts(system, 'id', 'name', 'tagline', 'description', 'published_url'),
   published: system.published === true,
-  published_url: asText(system.published_url),
   access_role: asText(system.access_role) || 'owner',
   visitors_24h: asNumber(system.visitors_24h),
   visitors_7d: asNumber(system.visitors_7d),

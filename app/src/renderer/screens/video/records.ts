@@ -1,5 +1,5 @@
 // What the platform answers about videos, as records.
-import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, textList, texts } from '../host/index.ts';
 
 export interface Access {
   allowed: boolean;
@@ -52,7 +52,7 @@ export interface Models {
   hasHeyGen: boolean;
 }
 
-const texts = (value: unknown) => (Array.isArray(value) ? value.map(asText).filter(Boolean) : undefined);
+const listed = (value: unknown) => (Array.isArray(value) ? textList(value) : undefined);
 const optional = (value: unknown) => asNumber(value) || undefined;
 
 /** Reads the models and their limits. Without an answer, returns the defaults. */
@@ -66,12 +66,10 @@ export function readModels(answer?: unknown): Models {
     if (!asText(one.id)) return [];
     return [
       {
-        id: asText(one.id),
+        ...texts(one, 'id', 'note', 'provider'),
         label: asText(one.label) || asText(one.id),
-        note: asText(one.note),
-        provider: asText(one.provider),
         isSelectable: one.selectable !== false,
-        resolutions: texts(one.resolutions),
+        resolutions: listed(one.resolutions),
         resolutionDefault: asText(one.resolution_default),
         durations: durations.length ? durations : undefined,
         least: optional(one.duration_min),
@@ -92,8 +90,8 @@ export function readModels(answer?: unknown): Models {
     most: asNumber(short.max) || 15,
     longMost: asNumber(long.max) || 300,
     longStep: asNumber(long.step) || 15,
-    resolutions: texts(told.resolutions) ?? ['480p', '720p', '1080p'],
-    aspects: texts(told.aspect_ratios) ?? ['auto', '16:9', '9:16', '1:1', '4:3', '3:4', '21:9'],
+    resolutions: listed(told.resolutions) ?? ['480p', '720p', '1080p'],
+    aspects: listed(told.aspect_ratios) ?? ['auto', '16:9', '9:16', '1:1', '4:3', '3:4', '21:9'],
     lacksKey: { fal: told.fal_configured === false, bfl: told.bfl_configured === false },
     hasHeyGen: told.heygen_configured !== false,
   };
@@ -215,15 +213,11 @@ export function readJob(entry: unknown): Job {
   const progress = told.long_progress ? asRecord(told.long_progress) : undefined;
   const total = asNumber(progress?.n);
   return {
-    id: asText(told.id),
-    status: asText(told.status),
-    prompt: asText(told.prompt),
+    ...texts(told, 'id', 'status', 'prompt', 'resolution', 'error'),
     model: asText(told.model_id),
     duration: asNumber(told.duration),
-    resolution: asText(told.resolution),
     aspect: asText(told.aspect_ratio),
     videoUrl: asText(told.video_url),
-    error: asText(told.error),
     createdAt: asText(told.created_at),
     progress: progress && { current: Math.min(asNumber(progress.cur) + 1, total), total },
     story: asText(told.long_story),
@@ -231,8 +225,8 @@ export function readJob(entry: unknown): Job {
     isManual: told.long_prompt_mode === 'manual',
     clips: asList(told.long_segment_prompts).map(asText),
     voiceStyle: asText(told.voice_style),
-    pictureUrls: texts(told.ref_urls) ?? [],
-    voiceUrls: texts(told.audio_urls) ?? [],
+    pictureUrls: textList(told.ref_urls),
+    voiceUrls: textList(told.audio_urls),
     avatarId: asText(told.heygen_avatar_id),
     voiceId: asText(told.heygen_voice_id),
     speed: asNumber(told.heygen_speed) || 1,
@@ -261,10 +255,7 @@ export interface Choice {
 }
 
 export const readChoices = (answer: unknown, key: 'avatars' | 'voices'): Choice[] =>
-  listIn(asRecord(answer)[key], '').map((entry) => {
-    const { id, name, language, gender } = asRecord(entry);
-    return { id: asText(id), name: asText(name), language: asText(language), gender: asText(gender) };
-  });
+  listIn(asRecord(answer)[key], '').map((entry) => texts(entry, 'id', 'name', 'language', 'gender'));
 
 export interface Publisher {
   isConfigured: boolean;

@@ -2,7 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
 import { joined } from '../../words/figures.ts';
-import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, texts, type ScreenContext } from '../host/index.ts';
 
 const SUBSCRIPTIONS = '/api/agent-webhooks/subscriptions';
 
@@ -90,20 +90,14 @@ function readMade(answer: unknown) {
 const readSecret = (answer: unknown) => readMade(answer).secret;
 
 const readSubscription = (webhook: Record<string, unknown>): WebhookSubscription => ({
-  id: asText(webhook.id),
-  target_url: asText(webhook.target_url),
-  agent_id: asText(webhook.agent_id),
+  ...texts(webhook, 'id', 'target_url', 'agent_id', 'description'),
   event_types: asList(webhook.event_types).map(asText),
-  description: asText(webhook.description),
   status: webhook.status === 'active' ? 'active' : 'paused',
 });
 
 const readDelivery = (delivery: Record<string, unknown>): WebhookDelivery => ({
-  status: asText(delivery.status),
-  event_type: asText(delivery.event_type),
+  ...texts(delivery, 'status', 'event_type', 'created_at', 'last_error'),
   response_status: asNumber(delivery.response_status),
   attempts: asNumber(delivery.attempts),
   max_attempts: asNumber(delivery.max_attempts),
-  created_at: asText(delivery.created_at),
-  last_error: asText(delivery.last_error),
 });

@@ -22,15 +22,13 @@ export interface EmailDesign {
 
 function readDesign(value: unknown): EmailDesign {
   const { id, name, revision, content } = asRecord(value);
-  const { subject, body_html, body_text, email_options } = asRecord(content);
+  const { email_options } = asRecord(content);
   return {
     id: asText(id),
     name: asText(name),
     revision,
     content: {
-      subject: asText(subject),
-      body_html: asText(body_html),
-      body_text: asText(body_text),
+      ...texts(content, 'subject', 'body_html', 'body_text'),
       email_options: asRecord(email_options) as EmailOptions,
     },
   };

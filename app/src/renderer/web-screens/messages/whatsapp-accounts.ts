@@ -1,7 +1,7 @@
 // The WhatsApp numbers of a business, grouped by account.
 import { readsInOrder } from '../../../shared/late-answers.ts';
 import { route, type Route } from '../../../shared/platform-path.ts';
-import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asRecord, asText, texts } from '../../screens/host/index.ts';
 import type { Speech } from '../runtime/index.ts';
 
 export type WhatsAppNumber = ReturnType<typeof readWhatsAppNumber>;
@@ -14,10 +14,7 @@ export function readWhatsAppNumber(value: unknown) {
     id,
     phone: asText(one.display_phone) || asText(one.display_phone_number) || id,
     account: asText(one.waba_id) || asText(one.business_id),
-    account_name: asText(one.account_name),
-    verified_name: asText(one.verified_name),
-    account_alias: asText(one.account_alias),
-    account_description: asText(one.account_description),
+    ...texts(one, 'account_name', 'verified_name', 'account_alias', 'account_description'),
     needsOwner: one.requires_owner_action === true,
     canSend: one.can_send !== false,
     agent: asText(one.agent_id),

@@ -1,5 +1,5 @@
 // The draft of a new WhatsApp message, and what is sent to WhatsApp for its approval.
-import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asRecord, asText, texts } from '../../screens/host/index.ts';
 import {
   partOfTemplate,
   readButton,
@@ -58,12 +58,9 @@ export function readWhatsAppDraft(value: unknown, language = ''): WhatsAppMessag
   const given = asRecord(value);
   return {
     ...(given as Partial<WhatsAppMessageDraft>),
-    name: asText(given.name),
+    ...texts(given, 'name', 'body_text', 'header_text', 'footer_text'),
     language: asText(given.language) || language || 'en_US',
     category: asText(given.category) || 'MARKETING',
-    body_text: asText(given.body_text),
-    header_text: asText(given.header_text),
-    footer_text: asText(given.footer_text),
     buttons: asList(given.buttons).map(readButton),
     accounts: Object.fromEntries(
       Object.entries(asRecord(given.accounts)).map(([account, one]) => [

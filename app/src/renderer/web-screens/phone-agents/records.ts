@@ -1,6 +1,6 @@
 // A voice agent and its flow, as the platform stores them. Never rebuild a flow from the fields known here: flows are
 // compared as text, including the order of keys, and must be sent back with fields that a later version adds.
-import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asRecord, texts } from '../../screens/host/index.ts';
 import { unpacked } from '../runtime/index.ts';
 
 export type StepKind = 'conversation' | 'confirm' | 'action' | 'end';
@@ -134,13 +134,10 @@ export function readFlow(value: unknown): VoiceFlowDocument {
 function readListed(value: unknown): ListedProfile {
   const profile = asRecord(value);
   return {
-    id: asText(profile.id),
-    business_id: asText(profile.business_id),
-    name: asText(profile.name),
+    ...texts(profile, 'id', 'business_id', 'name', 'published_id'),
     version: Number(profile.version),
     enabled: profile.enabled === true,
     draft: profile.draft,
-    published_id: asText(profile.published_id),
   };
 }
 
@@ -180,12 +177,12 @@ export const readProfiles = (answer: unknown): VoiceAgentProfile[] =>
     }
   });
 
-const texts = new WeakMap<object, string>();
+const written = new WeakMap<object, string>();
 
 /** A flow as text. The text of each flow is made only once, since flows are never changed in place. */
 export function flowText(flow: VoiceFlowDocument): string {
-  let text = texts.get(flow);
-  if (text === undefined) texts.set(flow, (text = JSON.stringify(flow)));
+  let text = written.get(flow);
+  if (text === undefined) written.set(flow, (text = JSON.stringify(flow)));
   return text;
 }
 

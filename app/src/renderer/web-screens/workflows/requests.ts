@@ -26,18 +26,11 @@ export interface JourneyWorkflow {
 
 export function readJourney(value: unknown): JourneyWorkflow {
   const journey = asRecord(value);
-  const text = (key: string) => asText(journey[key]);
   return {
-    id: text('id'),
-    name: text('name'),
-    description: text('description'),
-    status: text('status'),
+    ...texts(journey, 'id', 'name', 'description', 'status', 'entry_channel', 'entry_message_id'),
+    ...texts(journey, 'entry_app_id', 'updated_at'),
     graph: journeyGraphOf(journey),
     settings: asRecord(journey.settings),
-    entry_channel: text('entry_channel'),
-    entry_message_id: text('entry_message_id'),
-    entry_app_id: text('entry_app_id'),
-    updated_at: text('updated_at'),
   };
 }
 

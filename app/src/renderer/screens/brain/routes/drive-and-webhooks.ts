@@ -1,7 +1,7 @@
 // Content from elsewhere: files of the owner's Google Drive, and webhooks to which other systems send.
 import { route } from '../../../../shared/platform-path.ts';
 import { orFound } from '../../../shared/unanswered.ts';
-import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import { asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 
 interface DriveStatus {
@@ -78,12 +78,10 @@ export function outsideRoutes({ api, get }: BrainCalls) {
       const files = listIn(answer, 'files')
         .map(asRecord)
         .map((one) => ({
-          id: asText(one.id),
-          name: asText(one.name),
+          ...texts(one, 'id', 'name', 'modified'),
           is_folder: !!one.is_folder,
           can_import: one.can_import !== false,
           size: asNumber(one.size),
-          modified: asText(one.modified),
         }));
       return { files, next: asText(asRecord(answer).nextPageToken) };
     },
@@ -125,9 +123,7 @@ export function outsideRoutes({ api, get }: BrainCalls) {
         .map((one) => {
           const createsNotebook = one.target_mode === 'create';
           return {
-            id: asText(one.id),
-            name: asText(one.name),
-            token: asText(one.token),
+            ...texts(one, 'id', 'name', 'token'),
             enabled: !!one.enabled,
             createsNotebook,
             notebook: asText(createsNotebook ? one.new_notebook_title : one.notebook_title),

@@ -1,7 +1,7 @@
 // Who may read the notebooks, what questions cost, and the masking of sensitive passages in sources.
 import { route } from '../../../../shared/platform-path.ts';
 import { roleLabel } from '../../../words/role-label.ts';
-import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 import { readSource, type Source } from './notebook.ts';
 
@@ -146,13 +146,8 @@ export function governanceRoutes({ api, get }: BrainCalls) {
         .map(asRecord)
         .map((one): AccessEntry => ({
           actor: asText(one.actor_label) || asText(one.actor_type),
-          action: asText(one.action),
-          notebook_title: asText(one.notebook_title),
-          target: asText(one.target),
-          detail: asText(one.detail),
-          model: asText(one.model),
+          ...texts(one, 'action', 'notebook_title', 'target', 'detail', 'model', 'created_at'),
           cost_usd: dollars(one.cost_usd),
-          created_at: asText(one.created_at),
         }));
       return { entries, isAdministrator: !!asRecord(answer).is_admin };
     },
@@ -170,19 +165,15 @@ function readLog(entry: unknown): QueryLog {
   return {
     question: asText(one.query_text),
     hasFailed: one.success === false,
-    created_at: asText(one.created_at),
-    model: asText(one.model),
+    ...texts(one, 'created_at', 'model', 'strategy', 'model_provider', 'cost_source'),
     duration_ms: asNumber(one.duration_ms),
     cost_usd: dollars(one.cost_usd),
     answer: asText(one.answer_preview) || asText(one.error_msg),
-    strategy: asText(one.strategy),
-    model_provider: asText(one.model_provider),
     tokens: {
       input: asNumber(one.input_tokens),
       output: asNumber(one.output_tokens),
       embedding: asNumber(one.embedding_tokens),
     },
-    cost_source: asText(one.cost_source),
     subrequests: asList(one.subrequests)
       .map(asRecord)
       .map((part) => ({
@@ -196,13 +187,9 @@ function readLog(entry: unknown): QueryLog {
 export function readFinding(entry: unknown): Finding {
   const one = asRecord(entry);
   return {
-    id: asText(one.id),
-    category: asText(one.category),
-    snippet: asText(one.snippet),
-    replacement: asText(one.replacement),
+    ...texts(one, 'id', 'category', 'snippet', 'replacement', 'reason'),
     confidence: asNumber(one.confidence),
     occurrences: asNumber(one.occurrences) || 1,
-    reason: asText(one.reason),
     canApply: one.applicable !== false || one.verbatim_ok === true,
   };
 }

@@ -1,7 +1,7 @@
 // Notebooks, the folders they are in, and the bin.
 import { route } from '../../../../shared/platform-path.ts';
 import { newIn, orFound } from '../../../shared/unanswered.ts';
-import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import { asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 
 export interface Notebook {
@@ -45,15 +45,9 @@ export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
   const readBin = async () => readBinAnswer(await get('/api/kb/trash'));
 
   async function readNotebooks(): Promise<Notebook[]> {
-    return listIn(await get('/api/kb/notebooks'), 'notebooks')
-      .map(asRecord)
-      .map((one) => ({
-        id: asText(one.id),
-        title: asText(one.title),
-        description: asText(one.description),
-        folder_id: asText(one.folder_id),
-        created_at: asText(one.created_at),
-      }));
+    return listIn(await get('/api/kb/notebooks'), 'notebooks').map((one) =>
+      texts(one, 'id', 'title', 'description', 'folder_id', 'created_at'),
+    );
   }
 
   async function readFolders(): Promise<Folder[]> {

@@ -2,7 +2,7 @@
 import type { FormFields, ScreenUploadFile } from '../../../../shared/records/screen.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { newIn, orFound } from '../../../shared/unanswered.ts';
-import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 
 export interface Source {
@@ -129,23 +129,16 @@ export function readSource(entry: unknown): Source {
   const one = asRecord(entry);
   const isFaqText = typeof one.faq === 'string';
   return {
-    id: asText(one.id),
-    display_name: asText(one.display_name),
-    filename: asText(one.filename),
-    status: asText(one.status),
-    file_type: asText(one.file_type),
+    ...texts(one, 'id', 'display_name', 'filename', 'status', 'file_type', 'uploaded_at', 'summary'),
+    ...texts(one, 'text_source', 'source_text_preview'),
     size_bytes: asNumber(one.size_bytes),
-    uploaded_at: asText(one.uploaded_at),
-    summary: asText(one.summary),
     faq: isFaqText ? asText(one.faq) : one.faq ? JSON.stringify(one.faq, null, 2) : '',
     isFaqText,
     error: asText(one.error_msg) || asText(one.processing_error_msg),
     upload_source_missing: !!one.upload_source_missing,
-    text_source: asText(one.text_source),
     source_text_chars: asNumber(one.source_text_chars),
     transcription_duration_seconds: asNumber(one.transcription_duration_seconds),
     transcription_cost_usd: countIn(one.transcription_cost_usd),
-    source_text_preview: asText(one.source_text_preview),
   };
 }
 

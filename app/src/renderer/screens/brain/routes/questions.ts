@@ -1,6 +1,6 @@
 // Questions, their answers, and the chats that they belong to.
 import { route } from '../../../../shared/platform-path.ts';
-import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import { asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 
 export interface Reference {
@@ -60,9 +60,7 @@ export function questionRoutes({ api, get }: BrainCalls) {
       return listIn(await get(path), 'sessions')
         .map(asRecord)
         .map((one) => ({
-          id: asText(one.id),
-          title: asText(one.title),
-          last_message: asText(one.last_message),
+          ...texts(one, 'id', 'title', 'last_message'),
           message_count: asNumber(one.message_count),
           at: asText(one.last_message_at || one.updated_at || one.created_at),
         }));
@@ -114,9 +112,7 @@ function readAnswer(value: unknown): Answer {
 function readReference(value: unknown): Reference {
   const one = asRecord(value);
   return {
-    label: asText(one.label),
-    filename: asText(one.filename),
-    preview: asText(one.preview),
+    ...texts(one, 'label', 'filename', 'preview'),
     source: asText(one.source_id) || asText(one.doc_id),
   };
 }

@@ -1,6 +1,6 @@
 // All that the map of a business system (its page, posts and phone agent) asks of the platform.
 import { route } from '../../../../shared/platform-path.ts';
-import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
+import { asRecord, asText, texts, type ScreenContext } from '../../host/index.ts';
 import { readSystem, readSystems, type Stage } from './system.ts';
 
 export type CallRequest = { phone: string; name: string } | { customer_id: string };
@@ -15,10 +15,7 @@ export interface NumberStatus {
 export type SystemCalls = ReturnType<typeof systemCalls>;
 
 export function systemCalls({ get, api }: ScreenContext) {
-  const readStatus = (answer: unknown): NumberStatus => {
-    const { state, number, code } = asRecord(answer);
-    return { state: asText(state), number: asText(number), code: asText(code) };
-  };
+  const readStatus = (answer: unknown): NumberStatus => texts(answer, 'state', 'number', 'code');
   return {
     systems: async () => readSystems(await get('/api/agents/business-systems')),
     system: async (id: string) => readSystem(await get(route`/api/agents/business-systems/${id}`)),

@@ -142,26 +142,19 @@ const given = <Made>(value: unknown, read: (record: Record<string, unknown>) => 
   value ? read(asRecord(value)) : undefined;
 
 function readCustomer(entry: unknown): Customer {
-  const { id, name, phone, email, test, stage, steps, note, at } = asRecord(entry);
+  const { test, stage, steps, at } = asRecord(entry);
   return {
-    id: asText(id),
-    name: asText(name),
-    phone: asText(phone),
-    email: asText(email),
+    ...texts(entry, 'id', 'name', 'phone', 'email', 'note'),
     isTest: test === true,
     stage: STAGES.find((one) => one === stage) ?? 'new',
     steps: asList(steps)
       .map(asRecord)
       .map((step) => ({
-        kind: asText(step.kind),
-        state: asText(step.state),
+        ...texts(step, 'kind', 'state', 'label', 'summary'),
         hasReplied: step.replied === true,
         success: step.success === true,
         conversation: asText(step.conversation_id),
-        label: asText(step.label),
-        summary: asText(step.summary),
       })),
-    note: asText(note),
     at: serverMs(asText(at)),
   };
 }

@@ -1,7 +1,7 @@
 // The routes of the security tab. Secrets and codes are never written to the disk.
 import { route } from '../../../../shared/platform-path.ts';
 import { orFound } from '../../../shared/unanswered.ts';
-import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts, type ScreenContext } from '../../host/index.ts';
 
 export interface AccountSecurity {
   mfa: { enabled: boolean; enabled_at: string; recovery_codes_left: number; remembered_devices: number };
@@ -53,22 +53,12 @@ export async function readSecurity(ctx: ScreenContext): Promise<AccountSecurity>
     sessions: listIn(security, 'sessions')
       .map(asRecord)
       .map((session) => ({
-        id: asText(session.id),
-        device: asText(session.device),
+        ...texts(session, 'id', 'device', 'country', 'ip', 'last_seen_at'),
         current: session.current === true,
-        country: asText(session.country),
-        ip: asText(session.ip),
-        last_seen_at: asText(session.last_seen_at),
       })),
-    events: listIn(security, 'events')
-      .map(asRecord)
-      .map((event) => ({
-        created_at: asText(event.created_at),
-        event: asText(event.event),
-        result: asText(event.result),
-        country: asText(event.country),
-        ip: asText(event.ip),
-      })),
+    events: listIn(security, 'events').map((event) =>
+      texts(event, 'created_at', 'event', 'result', 'country', 'ip'),
+    ),
   };
 }
 

@@ -1,5 +1,5 @@
 // The platform's records of a campaign: its conversation, its concepts (each the plan for one video) and its log.
-import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 import type { Job } from '../records.ts';
 
 export interface Attachment {
@@ -52,9 +52,7 @@ export function readConcept(entry: unknown): Concept {
   const image = asText(told.image) || asText(told.image_url);
   const imagePrompt = asText(told.image_prompt);
   return {
-    id: asText(told.id),
-    title: asText(told.title),
-    story: asText(told.story),
+    ...texts(told, 'id', 'title', 'story'),
     imagePrompt,
     videoPrompt: asText(told.video_prompt),
     image,
@@ -92,11 +90,9 @@ export interface EarlierCampaign {
 
 export const readEarlier = (answer: unknown): EarlierCampaign[] =>
   listIn(answer, 'campaigns').map((entry) => {
-    const { id, goal, channel, concept_count } = asRecord(entry);
+    const { concept_count } = asRecord(entry);
     return {
-      id: asText(id),
-      goal: asText(goal),
-      channel: asText(channel),
+      ...texts(entry, 'id', 'goal', 'channel'),
       concepts: asNumber(concept_count),
     };
   });

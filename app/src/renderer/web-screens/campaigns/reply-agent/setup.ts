@@ -1,6 +1,6 @@
 // The brief of an agent that is being set up: what the agent is for and how it works. The agent manager, an AI of the
 // platform, fills the brief in while the owner chats with it.
-import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 
 export interface AgentSetupState {
   audience: 'internal' | 'public' | '';
@@ -64,18 +64,14 @@ export function agentSetupFromAgent(
       'workspace') as AgentSetupState['primary_channel'],
     agent_name: text('agent_name') || asText(name),
     use_case: text('use_case') || first.use_case || '',
-    call_handling: text('call_handling'),
-    business_context: text('business_context'),
+    ...texts(saved, 'call_handling', 'business_context', 'voice_tone', 'summary', 'manager_conversation_id'),
     language: text('language') || language,
-    voice_tone: text('voice_tone'),
     selected_integrations: asList(saved.selected_integrations).map(asText),
     transfer_phone: asText(asRecord(saved.human_transfer).phone),
     selected_agent_phone: '',
     selected_agent_phone_label: '',
-    summary: text('summary'),
     current_step: text('current_step') || 'audience',
     ready_to_finish: !!saved.completed_at,
-    manager_conversation_id: text('manager_conversation_id'),
   };
 }
 

@@ -1,7 +1,7 @@
 // A sender on the business's own domain: the details that the owner fills in (`PROFILE`), the rules that the owner
 // accepts, and the domain's DNS records.
 import { route } from '../../../../shared/platform-path.ts';
-import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import type { Request } from '../request.ts';
 
@@ -64,10 +64,9 @@ function readProviderStatus(answer: unknown) {
     domains: asList(status.domains).map((one) => ({
       domain: asText(asRecord(one).domain),
       isVerified: asRecord(one).verified_for_sending === true,
-      records: asList(asRecord(one).dns_records).map((record): DnsRecord => {
-        const { type, name, value } = asRecord(record);
-        return { type: asText(type), name: asText(name), value: asText(value) };
-      }),
+      records: asList(asRecord(one).dns_records).map((record): DnsRecord =>
+        texts(record, 'type', 'name', 'value'),
+      ),
     })),
     isReady: status.ready === true,
     isOffered: status.ses_runtime_enabled !== false,

@@ -1,4 +1,4 @@
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import type { VoiceFlowDocument } from '../records.ts';
 import { readRunState, type RunState } from '../simulation.ts';
 
@@ -92,13 +92,10 @@ const factText = (fact: unknown) =>
 function readRequest(value: unknown): FlowRequest {
   const request = asRecord(value);
   return {
-    id: asText(request.id),
-    run_id: asText(request.run_id),
-    kind: asText(request.kind),
+    ...texts(request, 'id', 'run_id', 'kind', 'created_at'),
     facts: readFacts(request.facts),
     status: asText(request.status) || 'new',
     simulated: request.simulated === true,
-    created_at: asText(request.created_at),
     work_version: asNumber(request.work_version),
   };
 }
@@ -122,11 +119,8 @@ export function readActivity(answer: unknown): FlowActivity {
     runs: asList(runs).map((value) => {
       const run = asRecord(value);
       return {
-        id: asText(run.id),
-        mode: asText(run.mode),
-        created_at: asText(run.created_at),
+        ...texts(run, 'id', 'mode', 'created_at', 'outcome'),
         turns: asNumber(run.turns),
-        outcome: asText(run.outcome),
       };
     }),
   };
@@ -153,10 +147,8 @@ export function readTurn(value: unknown): TurnAnswer {
 export function readRun(answer: unknown): FlowRun {
   const run = asRecord(answer);
   return {
-    id: asText(run.id),
+    ...texts(run, 'id', 'mode', 'created_at'),
     version: asNumber(run.version),
-    mode: asText(run.mode),
-    created_at: asText(run.created_at),
     document: run.document as VoiceFlowDocument,
     state: readState(run.state),
     history: asList(run.history).map((value) => {

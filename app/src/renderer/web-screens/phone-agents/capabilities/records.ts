@@ -1,6 +1,6 @@
 // What an agent may read and do for the business during a call. Stored apart from the flow: changes apply as soon as
 // they are saved, without publishing.
-import { asList, asNumber, asRecord, asText, listIn } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../../../screens/host/index.ts';
 
 export interface ServiceBinding {
   app_id: string;
@@ -204,13 +204,10 @@ export function readServiceState(answer: unknown): CapabilityServiceState {
 }
 
 function readReceipt(value: unknown): ActionReceipt {
-  const { id, resource, status, simulated, currency, amount_minor, receipt } = asRecord(value);
+  const { simulated, amount_minor, receipt } = asRecord(value);
   return {
-    id: asText(id),
-    resource: asText(resource),
-    status: asText(status),
+    ...texts(value, 'id', 'resource', 'status', 'currency'),
     simulated: simulated === true,
-    currency: asText(currency),
     amount_minor: asNumber(amount_minor),
     receipt: { receipt_id: asText(asRecord(receipt).receipt_id) },
   };

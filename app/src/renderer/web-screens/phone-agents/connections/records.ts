@@ -1,5 +1,5 @@
 // Reads what the platform answers about an agent's connections.
-import { asList, asNumber, asRecord, asText, listIn } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../../../screens/host/index.ts';
 
 export interface Named {
   id: string;
@@ -55,10 +55,8 @@ export const readPreview = (answer: unknown): PreviewStep[] =>
   listIn(answer, 'steps').map((value) => {
     const step = asRecord(value);
     return {
-      id: asText(step.id),
-      action: asText(step.action),
+      ...texts(step, 'id', 'action', 'target'),
       matches: step.matches === true,
-      target: asText(step.target),
       updates: step.identity ? asRecord(step.identity).operation === 'update' : undefined,
       list_ids: asList(step.list_ids).map(asText),
       mapped: readMapped(step.mapped_fields),
@@ -128,10 +126,7 @@ function readEvent(value: unknown): HandoffEvent {
   const event = asRecord(value);
   const outcomes = asRecord(event.outcomes);
   return {
-    id: asText(event.id),
-    status: asText(event.status),
-    created_at: asText(event.created_at),
-    error: asText(event.error),
+    ...texts(event, 'id', 'status', 'created_at', 'error'),
     results: Object.entries(asRecord(event.results)).map(([key, one]) => {
       const result = asRecord(one);
       return {
@@ -156,11 +151,7 @@ function readOutcome(value: unknown): HandoffOutcome {
   return {
     available: outcome.available !== false,
     isTask: outcome.kind === 'agent_task',
-    name: asText(outcome.name),
-    agent_id: asText(outcome.agent_id),
-    state: asText(outcome.state),
-    run_state: asText(outcome.run_state),
-    last_status: asText(outcome.last_status),
+    ...texts(outcome, 'name', 'agent_id', 'state', 'run_state', 'last_status'),
     states: readCounts(outcome.states),
     entry_delivery: readCounts(outcome.entry_delivery),
   };

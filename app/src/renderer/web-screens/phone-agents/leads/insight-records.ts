@@ -1,4 +1,4 @@
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { numberOrNone } from './records.ts';
 
 interface Captured {
@@ -100,14 +100,9 @@ export function readMetrics(answer: unknown): LeadMetrics {
       last_positions: asList(diagnostics.last_positions).map((value) => {
         const group = asRecord(value);
         return {
-          profile_id: asText(group.profile_id),
-          profile_name: asText(group.profile_name),
-          revision_id: asText(group.revision_id),
-          node: asText(group.node),
-          node_title: asText(group.node_title),
-          state: asText(group.state),
+          ...texts(group, 'profile_id', 'profile_name', 'revision_id', 'node', 'node_title', 'state'),
+          ...texts(group, 'example_run_id'),
           conversations: asNumber(group.conversations),
-          example_run_id: asText(group.example_run_id),
         };
       }),
       rejections: asList(diagnostics.rejections).map((value) => {
@@ -139,15 +134,9 @@ export function readAdvice(answer: unknown): ImprovementAdvice {
     base_version: numberOrNone(base_version),
     advice: {
       summary: asText(summary),
-      suggestions: asList(suggestions).map((value) => {
-        const suggestion = asRecord(value);
-        return {
-          finding: asText(suggestion.finding),
-          evidence: asText(suggestion.evidence),
-          proposed_change: asText(suggestion.proposed_change),
-          experiment: asText(suggestion.experiment),
-        };
-      }),
+      suggestions: asList(suggestions).map((value) =>
+        texts(value, 'finding', 'evidence', 'proposed_change', 'experiment'),
+      ),
     },
   };
 }

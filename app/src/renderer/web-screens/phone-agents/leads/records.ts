@@ -1,4 +1,4 @@
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { readFacts, type Facts } from '../activity/records.ts';
 
 /** What the business has decided about a lead. */
@@ -77,19 +77,15 @@ const readFollowUp = (value: unknown): FollowUp => {
   const work = asRecord(value);
   return {
     status: asText(work.status) || 'new',
-    next_step: asText(work.next_step),
-    due_at: asText(work.due_at),
-    notes: asText(work.notes),
+    ...texts(work, 'next_step', 'due_at', 'notes'),
   };
 };
 
 function readAssessment(value: unknown): LeadAssessment {
-  const { id, created_at, revision_id, result } = asRecord(value);
+  const { result } = asRecord(value);
   const found = asRecord(result);
   return {
-    id: asText(id),
-    created_at: asText(created_at),
-    revision_id: asText(revision_id),
+    ...texts(value, 'id', 'created_at', 'revision_id'),
     result: {
       score: numberOrNone(found.score),
       coverage: asNumber(found.coverage),
@@ -113,10 +109,7 @@ function readAssessment(value: unknown): LeadAssessment {
 export function readLead(answer: unknown): VoiceLead {
   const lead = asRecord(answer);
   return {
-    id: asText(lead.id),
-    profile_id: asText(lead.profile_id),
-    profile_name: asText(lead.profile_name),
-    run_id: asText(lead.run_id),
+    ...texts(lead, 'id', 'profile_id', 'profile_name', 'run_id'),
     simulated: lead.simulated === true,
     facts: readFacts(lead.facts),
     field_labels: readFacts(lead.field_labels),

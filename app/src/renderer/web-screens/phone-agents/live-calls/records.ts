@@ -1,5 +1,5 @@
 // Reads what the platform answers about the phone calls of a business, during the calls and afterwards.
-import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { readFlow, type VoiceFlowDocument } from '../records.ts';
 
 interface CallFacts {
@@ -67,11 +67,8 @@ function readFacts(value: unknown): CallFacts {
   const record = asRecord(value);
   return {
     active: record.active === true,
-    direction: asText(record.direction),
-    from_number: asText(record.from_number),
-    to_number: asText(record.to_number),
+    ...texts(record, 'direction', 'from_number', 'to_number', 'status'),
     test: record.test === true,
-    status: asText(record.status),
     status_pending: record.status_pending === true,
   };
 }
@@ -98,18 +95,12 @@ function readState(value: unknown): CallState {
 
 function readTurn(value: unknown): LiveCallTurn {
   const record = asRecord(value);
-  const text = (key: string) => asText(record[key]);
   const { from, path } = asRecord(record.trace);
   return {
-    version: text('version'),
-    created_at: text('created_at'),
-    input: text('input'),
-    speech: text('speech'),
+    ...texts(record, 'version', 'created_at', 'input', 'speech', 'rejection', 'topic'),
     state: readState(record.state),
     rejected: record.rejected === true,
-    rejection: text('rejection'),
     trace: { from: asText(from), path: asList(path).map(asText) },
-    topic: text('topic'),
     receiptId: asText(asRecord(record.receipt).id),
     service: record.service,
     service_input: record.service_input,

@@ -1,5 +1,5 @@
 // Reads what the platform answers about phone numbers and the call balance. Amounts are US cents, unless named dollars.
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 
 /** Reads an amount in cents; undefined if the platform names none, since an unknown price isn't a price of 0. */
 const centsOf = (value: unknown) => (asText(value) === '' ? undefined : asNumber(value));
@@ -67,13 +67,11 @@ function readRate(value: unknown): CallRate | undefined {
 }
 
 export function readOffer(value: unknown): NumberOffer {
-  const { country, type, purchasable, monthly_cents, reason, incoming_calls } = asRecord(value);
+  const { purchasable, monthly_cents, incoming_calls } = asRecord(value);
   return {
-    country: asText(country),
-    type: asText(type),
+    ...texts(value, 'country', 'type', 'reason'),
     purchasable: purchasable === true,
     monthly_cents: centsOf(monthly_cents),
-    reason: asText(reason),
     incoming_calls: readRate(incoming_calls),
   };
 }
@@ -88,24 +86,15 @@ export function readQuote(value: unknown): NumberQuote {
 }
 
 export function readAvailable(value: unknown): AvailableNumber {
-  const { phone_number, locality, region } = asRecord(value);
-  return { phone_number: asText(phone_number), locality: asText(locality), region: asText(region) };
+  return texts(value, 'phone_number', 'locality', 'region');
 }
 
 export function readNumber(value: unknown): PhoneNumberRecord {
   const record = asRecord(value);
-  const text = (key: string) => asText(record[key]);
   return {
-    id: text('id'),
-    phone_number: text('phone_number'),
-    country: text('country'),
-    type: text('type'),
+    ...texts(record, 'id', 'phone_number', 'country', 'type', 'status', 'renews_at', 'release_at'),
+    ...texts(record, 'released_at', 'reason'),
     monthly_cents: asNumber(record.monthly_cents),
-    status: text('status'),
-    renews_at: text('renews_at'),
-    release_at: text('release_at'),
-    released_at: text('released_at'),
-    reason: text('reason'),
   };
 }
 
@@ -217,16 +206,10 @@ export interface WalletHistory {
 
 function readEntry(value: unknown): WalletEntry {
   const record = asRecord(value);
-  const text = (key: string) => asText(record[key]);
   return {
-    created_at: text('created_at'),
-    entry_type: text('entry_type'),
+    ...texts(record, 'created_at', 'entry_type', 'card_brand', 'card_last4', 'reference', 'call_id'),
     amount_cents: asNumber(record.amount_cents),
     balance_after_cents: asNumber(record.balance_after_cents),
-    card_brand: text('card_brand'),
-    card_last4: text('card_last4'),
-    reference: text('reference'),
-    call_id: text('call_id'),
     used_cents: asNumber(record.used_cents),
   };
 }
@@ -236,11 +219,9 @@ export function readHistory(value: unknown): WalletHistory {
   return {
     entries: asList(entries).map(readEntry),
     attempts: asList(auto_recharge_attempts).map((one) => {
-      const { created_at, status, reason, amount_cents } = asRecord(one);
+      const { amount_cents } = asRecord(one);
       return {
-        created_at: asText(created_at),
-        status: asText(status),
-        reason: asText(reason),
+        ...texts(one, 'created_at', 'status', 'reason'),
         amount_cents: asNumber(amount_cents),
       };
     }),

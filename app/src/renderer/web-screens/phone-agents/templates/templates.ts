@@ -1,4 +1,4 @@
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, texts } from '../../../screens/host/index.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { readFlow, type VoiceFlowDocument } from '../records.ts';
 
@@ -20,16 +20,11 @@ export interface VoiceAgentTemplate {
 
 export function readTemplate(value: unknown): VoiceAgentTemplate {
   const template = asRecord(value);
-  const text = (key: string) => asText(template[key]);
   return {
-    id: text('id'),
+    ...texts(template, 'id', 'category', 'name', 'description', 'language'),
     version: asNumber(template.version),
     source: template.source === 'saved' ? 'saved' : 'builtin',
     status: template.status === 'archived' ? 'archived' : 'active',
-    category: text('category'),
-    name: text('name'),
-    description: text('description'),
-    language: text('language'),
     steps: asNumber(template.steps),
     ...(template.document ? { document: readFlow(template.document) } : {}),
   };

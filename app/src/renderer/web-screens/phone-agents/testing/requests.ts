@@ -1,6 +1,6 @@
 // All requests for testing an agent, connecting its phone lines and saving it as a template.
 import { route } from '../../../../shared/platform-path.ts';
-import { asRecord, asText, listIn } from '../../../screens/host/index.ts';
+import { asRecord, asText, listIn, texts } from '../../../screens/host/index.ts';
 import { readTurn } from '../activity/records.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument } from '../records.ts';
 import { voiceFlowsRequest } from '../request.ts';
@@ -30,11 +30,8 @@ interface TemplateForm {
 function readTemplate(value: unknown): SavedTemplate {
   const template = asRecord(value);
   return {
-    id: asText(template.id),
+    ...texts(template, 'id', 'name', 'description', 'category'),
     version: template.version,
-    name: asText(template.name),
-    description: asText(template.description),
-    category: asText(template.category),
   };
 }
 

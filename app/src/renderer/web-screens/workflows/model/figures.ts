@@ -1,5 +1,5 @@
 // What a step's card shows: a summary in one line, how many contacts passed, and its state.
-import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import type { Translate } from '../words.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { numberFormatter } from '../../runtime/formatters.ts';
@@ -28,15 +28,9 @@ export function readRun(value: unknown): JourneyRun {
   const run = asRecord(value);
   const text = (key: string) => asText(run[key]);
   return {
-    id: text('id'),
-    status: text('status'),
-    contact_full_name: text('contact_full_name'),
-    contact_phone: text('contact_phone'),
+    ...texts(run, 'id', 'status', 'contact_full_name', 'contact_phone', 'last_error', 'wake_at'),
+    ...texts(run, 'updated_at', 'created_at'),
     current_node_id: text('current_node_id') || text('node_id'),
-    last_error: text('last_error'),
-    wake_at: text('wake_at'),
-    updated_at: text('updated_at'),
-    created_at: text('created_at'),
   };
 }
 

@@ -1,5 +1,5 @@
 // Slideshows as the platform keeps them, and the brief: all that the owner has entered to have a slideshow made.
-import { asList, asNumber, asRecord, asText, listIn, textList } from '../../../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, textList, texts } from '../../../host/index.ts';
 import { windowLanguage } from '../languages.ts';
 
 export interface Photo {
@@ -91,14 +91,10 @@ export interface Slide {
 }
 
 export function readSlide(entry: unknown, at = 0): Slide {
-  const { index, role, text, subtext, visual, url, source_image } = asRecord(entry);
+  const { index, source_image } = asRecord(entry);
   return {
     index: asNumber(index) || at + 1,
-    role: asText(role),
-    text: asText(text),
-    subtext: asText(subtext),
-    visual: asText(visual),
-    url: asText(url),
+    ...texts(entry, 'role', 'text', 'subtext', 'visual', 'url'),
     sourceImage: asText(source_image),
   };
 }
@@ -162,13 +158,11 @@ export function readSlideshow(answer: unknown): Slideshow {
     isScript: told.script_only === true,
     warnings: textList(told.copy_quality_warnings),
     unresolved: textList(told.copy_quality_unresolved),
-    concept: asText(told.concept),
-    goal: asText(told.goal),
+    ...texts(told, 'concept', 'goal', 'language'),
     designSystem: asText(told.design_system),
     caption: asText(told.caption_full),
     hook: asText(told.caption_hook),
     isRated: asNumber(told.rating) > 0,
-    language: asText(told.language),
     languageName: asText(told.language_name),
     outputFormat: asText(told.output_format),
     visualStyle: asText(told.visual_style),
@@ -179,10 +173,7 @@ export function readSlideshow(answer: unknown): Slideshow {
     hasCharacter: told.character_reference_used === true,
     ctaUrl: asText(told.cta_url),
     ctaPlatforms: textList(told.cta_platforms),
-    sources: asList(told.research_sources).map((entry) => {
-      const { title, url, snippet } = asRecord(entry);
-      return { title: asText(title), url: asText(url), snippet: asText(snippet) };
-    }),
+    sources: asList(told.research_sources).map((entry) => texts(entry, 'title', 'url', 'snippet')),
     researchedAt: asText(told.researched_at),
   };
 }

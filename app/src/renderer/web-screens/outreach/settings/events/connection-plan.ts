@@ -1,5 +1,5 @@
 // Makes a connection's plan from its form: what happens with each event that another system sends.
-import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
+import { asList, asRecord, texts } from '../../../../screens/host/index.ts';
 
 export interface EventConnection {
   id: string;
@@ -11,14 +11,14 @@ export interface EventConnection {
 }
 
 export function readConnection(value: unknown): EventConnection {
-  const { id, name, status, revision, config } = asRecord(value);
-  return { id: asText(id), name: asText(name), status: asText(status), revision, config };
+  const { revision, config } = asRecord(value);
+  return { ...texts(value, 'id', 'name', 'status'), revision, config };
 }
 
 export const readEvent = (value: unknown) => {
-  const { id, status, created_at, error, results } = asRecord(value);
+  const { results } = asRecord(value);
   return {
-    ...{ id: asText(id), status: asText(status), created_at: asText(created_at), error: asText(error) },
+    ...texts(value, 'id', 'status', 'created_at', 'error'),
     results,
   };
 };

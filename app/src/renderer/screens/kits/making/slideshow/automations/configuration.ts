@@ -1,6 +1,6 @@
 // What an automation makes its slideshows from: fixed texts, and lists of values, from which each run takes one. The
 // fields are named as on the platform, since the whole record is read and sent as it is.
-import { asList, asNumber, asRecord, asText, textList } from '../../../../host/index.ts';
+import { asList, asNumber, asRecord, asText, textList, texts } from '../../../../host/index.ts';
 
 type Value = string | number | boolean;
 
@@ -75,8 +75,8 @@ export function readConfiguration(saved: unknown): Configuration {
     fixed: { ...usual.fixed, ...asRecord(fixed) },
     choices: { ...none, ...Object.fromEntries(lists) } as Configuration['choices'],
     reference_blocks: asList(reference_blocks).map((entry) => {
-      const { id, name, note, image_ids } = asRecord(entry);
-      return { id: asText(id), name: asText(name), note: asText(note), image_ids: textList(image_ids) };
+      const { image_ids } = asRecord(entry);
+      return { ...texts(entry, 'id', 'name', 'note'), image_ids: textList(image_ids) };
     }),
   };
 }

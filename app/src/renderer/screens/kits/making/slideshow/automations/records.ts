@@ -1,5 +1,5 @@
 // Automations and their runs, as the platform describes them.
-import { asList, asNumber, asRecord, asText, listIn } from '../../../../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../../../../host/index.ts';
 import type { WordKeyOf } from '../words.ts';
 import { readConfiguration, type Configuration } from './configuration.ts';
 
@@ -127,14 +127,12 @@ export function readAutomation(entry: unknown): Automation {
   const configuration = asRecord(told.configuration);
   const notes = asList(told.feedback).map(readNote);
   return {
-    id: asText(told.id),
-    name: asText(told.name),
+    ...texts(told, 'id', 'name', 'timezone'),
     isActive: told.status === 'active',
     configuration:
       told.source_mode === 'form_mix' && configuration.fixed ? readConfiguration(configuration) : undefined,
     sourceId: asText(asList(told.source_ids)[0]),
     minutes: asNumber(told.interval_minutes),
-    timezone: asText(told.timezone),
     phone: digitsOf(told.approval_phone),
     destinations: asList(told.destination_ids).map(asText),
     publish: readPublishOptions(told.publish_options),
@@ -179,10 +177,8 @@ export function readRun(entry: unknown): Run {
   const quiet = asRecord(result.sleep_mode);
   const { selected } = asRecord(result.configuration_mix);
   return {
-    id: asText(told.id),
-    status: asText(told.status),
+    ...texts(told, 'id', 'status', 'error'),
     createdAt: asText(told.created_at),
-    error: asText(told.error),
     previewUrl: asText(told.preview_url),
     postUrl: asText(told.platform_post_url),
     slideshowId: asText(told.generated_history_id),
