@@ -55,6 +55,18 @@ export const keepSign = (money: string) => money.replace(/[A-Z]\$/, '$&\u200e');
 export const formatMoney = (value: number, language: string, format: Intl.NumberFormatOptions) =>
   keepSign(value.toLocaleString(language, { style: 'currency', ...format }));
 
+/** A price in any currency. Cents are shown only if there are any. */
+export function formatPrice(amount: number, currency: string, language = lookupLanguage()): string {
+  const digits = centsOf(amount);
+  try {
+    return formatMoney(amount, language, {
+      ...{ currency, minimumFractionDigits: digits, maximumFractionDigits: digits },
+    });
+  } catch {
+    return `$${amount.toFixed(digits)}`; // for a currency that the system doesn't know
+  }
+}
+
 /** Joins facts into one line. Each is isolated in right-to-left text, or names and dates would swap places. */
 export function joined(...facts: (string | false | undefined)[]): string {
   const told = facts.filter((fact): fact is string => Boolean(fact));

@@ -1,6 +1,5 @@
 // Call minutes and what they cost.
-import { formatMoney } from '../../../words/figures.ts';
-import { lookupLanguage } from '../../../words/lookup.ts';
+import { formatPrice } from '../../../words/figures.ts';
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
 import { t } from '../words.ts';
 
@@ -56,20 +55,8 @@ export function readMinutes(answer: unknown): Minutes {
 
 export const wholeMinutes = (seconds: number) => Math.max(0, Math.floor(seconds / 60));
 
-/** Writes a sum of money. Cents are shown only if there are any. */
-export function formatCents(cents: number, currency: string): string {
-  const digits = cents % 100 ? 2 : 0;
-  const format = {
-    currency: currency.toUpperCase(),
-    minimumFractionDigits: digits,
-    maximumFractionDigits: digits,
-  };
-  try {
-    return formatMoney(cents / 100, lookupLanguage(), format);
-  } catch {
-    return `$${(cents / 100).toFixed(digits)}`; // `currency` is no valid currency code
-  }
-}
+export const formatCents = (cents: number, currency: string) =>
+  formatPrice(cents / 100, currency.toUpperCase());
 
 export function chipLabel(balance?: Balance): string {
   if (!balance) return t('a:minutesCopy.title');

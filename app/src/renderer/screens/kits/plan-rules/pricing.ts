@@ -1,6 +1,6 @@
 // What a plan costs per month and per year, with and without its offer, calculated as on the website.
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../../../shared/durations.ts';
-import { dollars, formatMoney } from '../../../words/figures.ts';
+import { dollars, formatPrice } from '../../../words/figures.ts';
 import { count, type PlanCatalogue, type PlanRecord } from './catalogue.ts';
 import { t } from './words.ts';
 
@@ -114,17 +114,8 @@ export function pricingCountdown(plan: PlanRecord, now: number, lang: string): s
   return t('upgrade.pricing.timeLeft', { duration });
 }
 
-/** An amount of money as text. Whole amounts show no decimals. */
-export function money(value: unknown, currency: string | undefined, lang: string): string {
-  const amount = count(value) ?? 0;
-  const decimals = Number.isInteger(amount) ? 0 : 2;
-  const digits = { minimumFractionDigits: decimals, maximumFractionDigits: decimals };
-  try {
-    return formatMoney(amount, lang === 'he' ? 'he-IL' : lang, { currency: currency || 'USD', ...digits });
-  } catch {
-    return `$${amount.toFixed(decimals)}`; // for a currency that the system doesn't know
-  }
-}
+export const money = (value: unknown, currency: string | undefined, lang: string) =>
+  formatPrice(count(value) ?? 0, currency || 'USD', lang);
 
 const percentage = (value: number, lang: string) =>
   new Intl.NumberFormat(lang, {
