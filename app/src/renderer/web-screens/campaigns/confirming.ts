@@ -1,4 +1,5 @@
 // Confirming a campaign: what is checked, asked, stored and sent, in this order, and what follows from each answer.
+import { messageOf } from '../../../shared/error-mark.ts';
 import type { Speech } from '../runtime/index.ts';
 import { withPastTimesNow, departureOf } from '../messages/departure-times.ts';
 import { campaignSavePayload, type CampaignForm } from './campaign-form.ts';
@@ -42,7 +43,7 @@ export function openConfirming(
         };
       return 'confirmed';
     } catch (failure) {
-      return { problem: String(Object(failure).message) };
+      return { problem: messageOf(failure) };
     }
   }
 
@@ -62,7 +63,7 @@ export function openConfirming(
       asked.onSending();
       return (await asked.isShown()) ? await send(form, asked) : { problem: '' };
     } catch (failure) {
-      return { problem: String(Object(failure).message) };
+      return { problem: messageOf(failure) };
     } finally {
       isRunning = false;
     }

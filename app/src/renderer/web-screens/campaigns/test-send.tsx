@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { Field, Ltr, UserText, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
 import { missingPartOf } from '../messages/missing-parts.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
@@ -58,7 +59,7 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
       setResult((shown) => (shown?.id === result.id ? now : shown)); // another test may have been sent meanwhile
       setError('');
     } catch (failure) {
-      if (isWanted()) setError(String(Object(failure).message));
+      if (isWanted()) setError(messageOf(failure));
     }
   }
   const isFollowed = isOpen && !isSending && !!result?.id && !isFinal(outcomeOf(result));

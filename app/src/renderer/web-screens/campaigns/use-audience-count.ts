@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { useWhileShown } from '../runtime/index.ts';
 import { campaignAudienceFilters, type CampaignForm } from './campaign-form.ts';
 import type { CampaignApi } from './requests.ts';
@@ -34,7 +35,7 @@ export function useAudienceCount(api: CampaignApi, form: CampaignForm): Audience
       later(QUIET_MS, async () => {
         const found = await api.countAudience(form).then(
           ({ people, leftOut }) => ({ key, count: people, leftOut, error: '' }),
-          (failure: unknown) => ({ key, count: 0, leftOut: 0, error: String(Object(failure).message) }),
+          (failure: unknown) => ({ key, count: 0, leftOut: 0, error: messageOf(failure) }),
         );
         if (isWanted()) setAnswer(found);
       });

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { useI18n, type Read } from '../runtime/index.ts';
 import { ErrorLine, Placeholder } from './notes.tsx';
 
@@ -25,6 +26,6 @@ export function Loaded<Answer>({
   const { localizeError } = useI18n();
   if (data !== undefined) return children(data);
   if (error === undefined) return <Placeholder label={loadingLabel} rows={rows} />;
-  const text = errorText ? errorText(error) : localizeError(String(Object(error).message ?? error));
+  const text = errorText ? errorText(error) : localizeError(messageOf(error));
   return <ErrorLine text={text} retryLabel={retryLabel} onRetry={() => reload()} />;
 }

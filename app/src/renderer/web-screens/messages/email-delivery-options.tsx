@@ -1,4 +1,5 @@
 import './messages.css';
+import { messageOf } from '../../../shared/error-mark.ts';
 import {
   deferredFeature,
   Field,
@@ -49,7 +50,7 @@ export function EmailDeliveryOptions<Form extends MessageForm>({ value, onChange
     <div className="msg-editor">
       {read.error !== undefined && (
         <p className="failure" role="alert">
-          {String(Object(read.error).message)}
+          {messageOf(read.error)}
         </p>
       )}
       {!!read.data?.length && (

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { Field, Options, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
@@ -52,7 +53,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
       setConfirming(false);
     });
 
-  const failure = error || (read.error !== undefined && String(Object(read.error).message));
+  const failure = error || (read.error !== undefined && messageOf(read.error));
   return (
     <details className="msg-more">
       <summary>{say('My email templates')}</summary>

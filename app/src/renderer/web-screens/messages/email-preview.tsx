@@ -1,5 +1,6 @@
 import './messages.css';
 import { useMemo, useState } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { useI18n, useWhileShown } from '../runtime/index.ts';
 import { emailPreviewDocument } from './email-document.ts';
 import type { MessageForm } from './message-form.ts';
@@ -37,7 +38,7 @@ export default function EmailPreview({ value, api }: Props) {
         if (!api || !subject.trim() || !body_html.trim()) return setShown(own);
         const next = await api.previewEmail({ subject, body_html, email_options }).then(
           ({ html, subject: filled }) => ({ ...own, html: html || body_html, subject: filled }),
-          (failure: unknown) => ({ ...own, error: String(Object(failure).message) }),
+          (failure: unknown) => ({ ...own, error: messageOf(failure) }),
         );
         if (isWanted()) setShown(next);
       });

@@ -1,6 +1,7 @@
 import './messages.css';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useLocation } from 'react-router';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { deferredFeature, Field, formatCount, Icon, Ltr, Options } from '../kit/index.ts';
 import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
@@ -68,7 +69,7 @@ export function EmailSenderPicker({ api, value, onChange, expanded = false }: Pr
       )}
       {read.error !== undefined && (
         <p className="failure" role="alert">
-          {String(Object(read.error).message)}
+          {messageOf(read.error)}
         </p>
       )}
       {chosen && (

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { saveOver } from '../../controls/save-over.ts';
 import {
   Field,
@@ -70,7 +71,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
       <TextInput value={form[key]} onChange={(text) => set({ [key]: text })} />
     </Field>
   );
-  const failure = error || (read.error !== undefined && String(Object(read.error).message));
+  const failure = error || (read.error !== undefined && messageOf(read.error));
   return (
     <div className="msg-group">
       <EarlierChangesNote copy={copy} />

@@ -1,4 +1,5 @@
 import { useId, useState } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { formatPlatformTime, Ltr } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import type { MessageApi } from './requests.ts';
@@ -24,7 +25,7 @@ export function RecipientMessageCopy({ api, campaignId, recipientId }: Props) {
     try {
       setState({ copy: await api.recipientMessage(campaignId, recipientId) });
     } catch (failure) {
-      setState({ error: String(Object(failure).message) });
+      setState({ error: messageOf(failure) });
     }
   }
   const isLoading = isOpen && !state;

@@ -1,5 +1,6 @@
 import './messages.css';
 import { useState } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { isolate } from '../../words/isolate.ts';
 import { Field, formatCount } from '../kit/index.ts';
 import { useI18n, useWhileShown, useRead } from '../runtime/index.ts';
@@ -71,7 +72,7 @@ export function SmsContentEditor<Form extends MessageForm>({ value, onChange, ap
       )}
       {error !== undefined && (
         <p className="failure" role="alert">
-          {String(Object(error).message)}
+          {messageOf(error)}
         </p>
       )}
       <div className="ns-row">

@@ -1,5 +1,6 @@
 import { Activity, useMemo, useState } from 'react';
 import { Navigate, useLocation, useNavigate, useParams } from 'react-router';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { ColumnPreferencesProvider, ErrorLine, Places } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { audienceApi } from './audience-api.ts';
@@ -83,7 +84,7 @@ export function AudiencePage() {
         >
           {dashboard.error !== undefined && (
             <ErrorLine
-              text={Object(dashboard.error).message || tx('error.loadFailed')}
+              text={messageOf(dashboard.error) || tx('error.loadFailed')}
               onRetry={() => dashboard.reload({ quiet: true })}
             />
           )}

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/error-mark.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { useOneAction } from '../kit/index.ts';
 import { useI18n, useScreen } from '../runtime/index.ts';
@@ -24,8 +25,7 @@ export function useActions(tx: Translate, readAllAgain: () => Promise<unknown>) 
       throw failure;
     }
   }
-  const tell = (failure: unknown) =>
-    toast(Object(failure).message || tx('error.actionFailed'), 'error', TOLD_MS);
+  const tell = (failure: unknown) => toast(messageOf(failure) || tx('error.actionFailed'), 'error', TOLD_MS);
   const run = (step: () => Promise<ActionResult>) => runAlone(() => runInDialog(step).catch(tell));
 
   return { busy, run, runInDialog };

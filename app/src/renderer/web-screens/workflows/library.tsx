@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import {
   ErrorLine,
   formatDateOrDash,
@@ -122,9 +123,7 @@ export function JourneyLibrary(props: Props) {
           </div>
         </details>
       )}
-      {read.error !== undefined && (
-        <ErrorLine text={String(Object(read.error).message)} onRetry={() => read.reload()} />
-      )}
+      {read.error !== undefined && <ErrorLine text={messageOf(read.error)} onRetry={() => read.reload()} />}
       {isLoading && <Placeholder />}
       {read.data && (
         <Table

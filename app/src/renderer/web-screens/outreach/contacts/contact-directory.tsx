@@ -1,4 +1,5 @@
 import { Activity, useEffect, useMemo, useState } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import {
   ColumnsPicker,
   deferredFeature,
@@ -107,7 +108,7 @@ export default function ContactDirectory({ query }: SectionProps) {
           </span>
         </div>
         {contacts.error !== undefined && !shown ? (
-          <ErrorLine text={Object(contacts.error).message} onRetry={() => contacts.reload()} />
+          <ErrorLine text={messageOf(contacts.error)} onRetry={() => contacts.reload()} />
         ) : !shown ? (
           <Placeholder label={tx('status.loading')} />
         ) : (

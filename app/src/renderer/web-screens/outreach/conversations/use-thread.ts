@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { useEvery, useWhileShown } from '../../runtime/index.ts';
 import type { AudienceApi } from '../audience-api.ts';
 import { mergeMessages, type WhatsAppMessage } from './conversation-records.ts';
@@ -27,7 +28,7 @@ export function useThread(api: AudienceApi, key: string, revision: number) {
     setState((before) => how(before.key === key ? before : noThread(key)));
   const ofKey = (failure: unknown) => (before: Thread) => ({
     ...before,
-    error: Object(failure).message as string,
+    error: messageOf(failure),
   });
 
   async function readNewest(isNewest = () => true) {

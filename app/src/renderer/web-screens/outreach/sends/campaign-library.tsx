@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { joined } from '../../../words/figures.ts';
 import {
   type Column,
@@ -61,7 +62,7 @@ export function CampaignLibrary() {
   const folders = useAudienceRead('folders', api.sends.folders);
   const read = useAudienceRead(JSON.stringify(ask), () => api.sends.library(ask));
   const failed = [read, folders].filter(({ error: failure }) => failure !== undefined);
-  const readError = failed[0] && String(Object(failed[0].error).message);
+  const readError = failed[0] && messageOf(failed[0].error);
   const { shown, isOld } = useLatestAnswer(read);
   const count = shown?.count ?? 0;
   if (!isOld && ask.page > lastPage(count, PAGE)) setAsk({ ...ask, page: lastPage(count, PAGE) });

@@ -1,4 +1,5 @@
 import { Activity, useEffect, useEffectEvent } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import { useScreen } from '../../runtime/index.ts';
 import { useAudience, type SectionProps } from '../audience.ts';
@@ -37,7 +38,7 @@ function useNamedDraft(id: string) {
       if (isWanted()) await compose({ channel: asText(asRecord(draft.form).channel), draft });
     } catch (failure) {
       if (!isWanted()) return;
-      toast(String(Object(failure).message), 'error');
+      toast(messageOf(failure), 'error');
       goToSection('campaigns', {}, { replace: true });
     }
   });

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { formatCount, formatPlatformTime, Placeholder } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead } from '../audience.ts';
@@ -25,7 +26,7 @@ export function EmailExperimentResults({ campaignId, hasExperiment = true }: Pro
       {data && <Queue queue={data.queue} />}
       {error !== undefined && (
         <p className="failure" role="alert">
-          {String(Object(error).message)}
+          {messageOf(error)}
         </p>
       )}
       <button type="button" onClick={() => reload({ quiet: true })}>

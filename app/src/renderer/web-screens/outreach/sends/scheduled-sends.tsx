@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { asText } from '../../../screens/host/index.ts';
 import {
@@ -107,7 +108,7 @@ export default function ScheduledSendsAgenda() {
     );
   const message = (send: Campaign) => (
     <span className="muted">
-      <UserText text={messageOf(send, speech)} />
+      <UserText text={wordsOf(send, speech)} />
     </span>
   );
   const status = (send: Campaign) => (
@@ -222,7 +223,7 @@ export default function ScheduledSendsAgenda() {
       <CampaignDraftsList view={view} />
       {(error || readError !== undefined) && (
         <p className="failure web-told" role="alert">
-          {error || String(Object(readError).message)}
+          {error || messageOf(readError)}
         </p>
       )}
       {notice && (
@@ -283,7 +284,7 @@ export default function ScheduledSendsAgenda() {
   );
 }
 
-const messageOf = (send: Campaign, speech: Speech) =>
+const wordsOf = (send: Campaign, speech: Speech) =>
   send.channel === 'sms'
     ? send.body_text
     : send.channel === 'email'

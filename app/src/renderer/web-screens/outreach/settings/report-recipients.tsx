@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
@@ -88,7 +89,7 @@ export default function ReportRecipientsSettings() {
     return { form: formOf(answer, own), offered: answer.emails.length ? '' : own, reports: answer.reports };
   });
   const { rows, list } = useRowsOnScroll(read.data?.reports ?? []);
-  const readError = read.error !== undefined && String(Object(read.error).message);
+  const readError = read.error !== undefined && messageOf(read.error);
   return (
     <>
       <div className="ns-row">

@@ -1,4 +1,5 @@
 import { Activity, useEffect, useMemo, useRef, useState } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { endCopies, isSame, openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import {
@@ -145,7 +146,7 @@ export default function Templates() {
     try {
       buttons = parseTemplateButtons(draft.buttons_json);
     } catch (fault) {
-      throw new Error(say('The buttons aren’t valid JSON: {0}', [Object(fault).message]));
+      throw new Error(say('The buttons aren’t valid JSON: {0}', [messageOf(fault)]));
     }
     if (!buttons) throw new Error(say('The buttons have to be a list: […]'));
     const { name, language, category, header_text, body_text, footer_text, template_id } = draft;
@@ -310,7 +311,7 @@ export default function Templates() {
       )}
       <Activity mode={open ? 'hidden' : 'visible'}>
         {read.error !== undefined && !read.data && (
-          <ErrorLine text={String(Object(read.error).message)} onRetry={() => read.reload()} />
+          <ErrorLine text={messageOf(read.error)} onRetry={() => read.reload()} />
         )}
         <TemplateLibrary
           items={filterTemplates(items, filter, search)}

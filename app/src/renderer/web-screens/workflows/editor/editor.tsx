@@ -8,6 +8,7 @@ import {
   useState,
   type KeyboardEvent,
 } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { keyName } from '../../../../shared/shortcut-keys.ts';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { isFocusLost } from '../../../controls/lost-focus.ts';
@@ -492,7 +493,7 @@ export function JourneyEditor(props: EditorProps) {
               {panel === 'runs' && (
                 <>
                   <JourneyCountersPanel graph={graph} runs={runs} />
-                  {runsError !== undefined && <p className="failure">{String(Object(runsError).message)}</p>}
+                  {runsError !== undefined && <p className="failure">{messageOf(runsError)}</p>}
                   <JourneyTracePanel
                     api={api}
                     runs={runs}

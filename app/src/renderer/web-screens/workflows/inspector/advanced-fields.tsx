@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { asList, asText } from '../../../screens/host/index.ts';
 import {
   ErrorLine,
@@ -141,7 +142,7 @@ function LinkedFields({
   useEffect(() => void (latest.current = api));
   const [known, setKnown] = useState<Dashboard>();
   const { busy, error, setError, run } = useOneAction();
-  const fail = (failure: unknown) => setError(String(Object(failure).message));
+  const fail = (failure: unknown) => setError(messageOf(failure));
 
   useEffect(() => {
     let isWanted = true;

@@ -1,4 +1,5 @@
 import { useEffect, useRef, type ReactNode } from 'react';
+import { messageOf } from '../../../../../shared/error-mark.ts';
 import { joined } from '../../../../words/figures.ts';
 import { Field, Options, TextInput } from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
@@ -33,7 +34,7 @@ export function NewConnection({ form, onChange, workflows, templates, onTemplate
     let isWanted = true;
     latest.current.api.writing.officialTemplates(form.sender).then(
       (all) => isWanted && latest.current.onTemplates(all.filter(({ status }) => status === 'APPROVED')),
-      (failure: unknown) => isWanted && latest.current.onFailure(String(Object(failure).message)),
+      (failure: unknown) => isWanted && latest.current.onFailure(messageOf(failure)),
     );
     return () => void (isWanted = false);
   }, [form.sender]);
