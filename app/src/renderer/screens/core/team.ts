@@ -1,6 +1,7 @@
 // The faces of the business's agents, in an ellipse around the light that stands for the agent manager.
 import { makeAvatar } from '../../controls/avatar.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../shared/when-different.ts';
 import { h, type ScreenContext } from '../host/index.ts';
 import { readMember, type Member } from './member.ts';
 import type { CoreNews } from './news.ts';
@@ -99,20 +100,20 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
 
   function drawMember(first: Member) {
     const row = h('button.core-member', { type: 'button' });
-    let drawn = '';
+    const whenOther = whenDifferent();
     function update(member: Member) {
       row.classList.toggle('hot', isHot(member));
       row.classList.toggle('working', member.isWorking);
-      const look = JSON.stringify([member.name, member.part, member.role, member.avatar]);
-      if (look === drawn) return;
-      drawn = look;
-      row.title = member.role || member.name;
-      row.replaceChildren(
-        faceOf(member, ctx),
-        h('strong', { dir: 'auto' }, member.name || '?'),
-        h('small', { dir: 'auto' }, member.part || member.role),
-        h('span.core-badge', t('stWorking')),
-      );
+      const { name, part, role, avatar } = member;
+      whenOther([name, part, role, avatar], () => {
+        row.title = role || name;
+        row.replaceChildren(
+          faceOf(member, ctx),
+          h('strong', { dir: 'auto' }, name || '?'),
+          h('small', { dir: 'auto' }, part || role),
+          h('span.core-badge', t('stWorking')),
+        );
+      });
     }
     update(first);
     return { row, update };

@@ -7,6 +7,7 @@ import { lateFailureText, toastFailure } from '../../../controls/late-failures.t
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, errorText, fill, fmtDate, h, loadedView, readFailure } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Meeting } from '../routes/index.ts';
@@ -29,7 +30,7 @@ function refusalOf(failure: unknown) {
 
 export function meetingsView(brain: Brain) {
   const { ctx, routes, attempt } = brain;
-  let drawn = '';
+  const whenOther = whenDifferent();
   let list: HTMLElement | undefined;
   let stopPoll = () => {};
 
@@ -39,10 +40,7 @@ export function meetingsView(brain: Brain) {
     load: routes.listMeetings,
     failed: t('meetings_failed'),
     paint(meetings: Meeting[]) {
-      const signature = JSON.stringify(meetings);
-      if (signature !== drawn || !list)
-        list = meetings.length ? rows(meetings) : h('p.empty', t('no_meetings'));
-      drawn = signature;
+      whenOther(meetings, () => (list = meetings.length ? rows(meetings) : h('p.empty', t('no_meetings'))));
       return list;
     },
   });

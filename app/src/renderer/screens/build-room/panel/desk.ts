@@ -1,5 +1,6 @@
 // The desk: all results of a conversation, to search, mark as favourites, compare and review.
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, select } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -108,17 +109,17 @@ export function desk(
       filter[of] = control.value;
       applyFilter();
     };
-    let offered = '';
+    const whenOther = whenDifferent();
     return {
       node: control,
       offer(values: string[], wordFor: (value: string) => string) {
         const found = [...new Set(values)];
-        if (offered === JSON.stringify(found)) return;
-        offered = JSON.stringify(found);
-        const everything = h('option', { value: '' }, `${name}: ${t('cr_wr_all')}`);
-        fill(control, everything, ...found.map((value) => h('option', { value }, wordFor(value))));
-        if (!found.includes(filter[of])) filter[of] = '';
-        control.value = filter[of];
+        whenOther(found, () => {
+          const everything = h('option', { value: '' }, `${name}: ${t('cr_wr_all')}`);
+          fill(control, everything, ...found.map((value) => h('option', { value }, wordFor(value))));
+          if (!found.includes(filter[of])) filter[of] = '';
+          control.value = filter[of];
+        });
       },
     };
   }

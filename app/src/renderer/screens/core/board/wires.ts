@@ -1,10 +1,11 @@
 // The lines from the heading of the board to its tiles.
 import { shape } from '../../../shared/svg-shape.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { runningDot } from '../svg.ts';
 
 export function wireLayer() {
   const node = shape('svg', { class: 'core-wires', 'aria-hidden': 'true' });
-  let drawn = '';
+  const whenOther = whenDifferent();
 
   return {
     node,
@@ -25,12 +26,12 @@ export function wireLayer() {
             };
           })
         : [];
-      const next = JSON.stringify(wires);
-      if (next === drawn) return; // drawing the same lines anew would restart their moving dots
-      drawn = next;
-      node.replaceChildren(...wires.map(({ path, state }) => wire(path, state)));
-      node.style.blockSize = '0';
-      node.style.blockSize = wires.length ? `${stage.scrollHeight}px` : '0';
+      // drawing the same lines anew would restart their moving dots
+      whenOther(wires, () => {
+        node.replaceChildren(...wires.map(({ path, state }) => wire(path, state)));
+        node.style.blockSize = '0';
+        node.style.blockSize = wires.length ? `${stage.scrollHeight}px` : '0';
+      });
     },
   };
 }

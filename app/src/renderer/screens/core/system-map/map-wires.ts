@@ -1,10 +1,11 @@
 // Lines of light between the neighboring columns of a map.
 import { shape } from '../../../shared/svg-shape.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { runningDot } from '../svg.ts';
 
 export function mapWires(isRtl: boolean) {
   const node = shape('svg', { class: 'core-map-wires', 'aria-hidden': 'true' });
-  let drawn = '';
+  const whenOther = whenDifferent();
 
   return {
     node,
@@ -29,10 +30,8 @@ export function mapWires(isRtl: boolean) {
           }),
         ),
       );
-      const next = JSON.stringify(wires);
-      if (next === drawn) return; // drawing the same lines anew would restart their moving dots
-      drawn = next;
-      node.replaceChildren(...wires.map(wire));
+      // drawing the same lines anew would restart their moving dots
+      whenOther(wires, () => node.replaceChildren(...wires.map(wire)));
     },
   };
 }
