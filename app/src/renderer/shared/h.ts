@@ -48,6 +48,11 @@ export function fill<Parent extends Element>(parent: Parent, ...children: Child[
   return parent;
 }
 
+/** Leaves an unchanged text alone: a selection in it stays, and screen readers don't repeat it. */
+export function setText(element: Element, text: string) {
+  if (element.textContent !== text) element.textContent = text;
+}
+
 export function nodesOf(child: Child): Node[] {
   if (child === null || child === undefined || child === false) return [];
   if (child instanceof Node) return [child];

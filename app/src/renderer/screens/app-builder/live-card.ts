@@ -1,6 +1,6 @@
 // The running build, painted at most once a frame.
 import { mdView } from '../../shared/screen-markdown/md.ts';
-import { fill, h } from '../host/index.ts';
+import { h, setText } from '../host/index.ts';
 import { button, type MakingContext } from '../kits/making/index.ts';
 import type { BuildJob } from './build-job.ts';
 import { t } from './words.ts';
@@ -28,9 +28,9 @@ export function liveCard(ctx: MakingContext, { stop, onPaint }: { stop(): unknow
     frame = 0;
     node.hidden = !job;
     if (!job) return;
-    write(phase, job.phase || t('w:studio.thinking'));
-    write(count, job.files.length ? `${job.files.length} ${t('w:studio.filesWritten')}` : '');
-    write(files, job.files.slice(-LISTED_FILES).join(' · '));
+    setText(phase, job.phase || t('w:studio.thinking'));
+    setText(count, job.files.length ? `${job.files.length} ${t('w:studio.filesWritten')}` : '');
+    setText(files, job.files.slice(-LISTED_FILES).join(' · '));
     answer.show(job.text, { growing: true });
     answer.node.hidden = !job.text;
     files.hidden = !job.files.length;
@@ -48,9 +48,4 @@ export function liveCard(ctx: MakingContext, { stop, onPaint }: { stop(): unknow
     /** Called for each event, many times a frame. */
     changed: () => void (frame ||= requestAnimationFrame(paint)),
   };
-}
-
-/** Leaves an unchanged status alone, or screen readers would announce it again. */
-function write(node: HTMLElement, text: string) {
-  if (node.textContent !== text) fill(node, text);
 }

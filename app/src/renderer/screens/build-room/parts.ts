@@ -1,11 +1,11 @@
 // Helpers that update elements in place, so that selected text, opened parts and buttons under the pointer stay.
 import { searchable } from '../../words/searchable.ts';
-import { fill } from '../host/index.ts';
+import { setText } from '../host/index.ts';
 import { serverDate } from '../../shared/platform-time.ts';
 
 /** Sets an element's text, and hides the element if the text is empty. Unchanged text isn't written again. */
 export function say(node: HTMLElement, text: string) {
-  if (node.textContent !== text) fill(node, text);
+  setText(node, text);
   node.hidden = !text;
 }
 

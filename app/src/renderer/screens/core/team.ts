@@ -2,7 +2,7 @@
 import { makeAvatar } from '../../controls/avatar.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
-import { h, type ScreenContext } from '../host/index.ts';
+import { h, setText, type ScreenContext } from '../host/index.ts';
 import { readMember, type Member } from './member.ts';
 import type { CoreNews } from './news.ts';
 import type { AgentAtWork, Calls, RunEvent } from './routes.ts';
@@ -60,7 +60,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
   function paint() {
     const working = members.filter(({ isWorking }) => isWorking).length;
     const words = `${working ? t('working', { n: working }) : t('agents')} · ${members.length}`;
-    if (count.textContent !== words) count.textContent = words;
+    setText(count, words);
     rows.show(members);
     place();
   }

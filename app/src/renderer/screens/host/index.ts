@@ -1,7 +1,7 @@
 // What screens, and the parts that several screens share (`kits/`), import from this folder. Everything else that a
 // screen needs is in its context.
 export { takeFilesIn } from '../../controls/drop-zone.ts';
-export { fill, h, type Child } from '../../shared/h.ts';
+export { fill, h, setText, type Child } from '../../shared/h.ts';
 export { readFailure } from '../../words/failure-sentences.ts';
 export { fmtDate, fmtDay, IN_WORDS } from '../../words/relative-time.ts';
 export type { ScreenName } from '../names.ts';

@@ -1,7 +1,7 @@
 // The view of a call: who is speaking, the transcript, a running build, and requests for approval.
 import { busyButton } from '../../controls/busy-button.ts';
 import { shortAtFirst } from '../../controls/short-at-first.ts';
-import { h, type Child, type ScreenContext } from '../host/index.ts';
+import { h, setText, type Child, type ScreenContext } from '../host/index.ts';
 import type { openCall } from './call/index.ts';
 import type { Choices } from './choices.ts';
 import type { openRepaintedParts } from './repainted-parts.ts';
@@ -87,7 +87,7 @@ export function callStage({ ctx, part, call, builds, relay, choices }: Parts) {
 
   function paintStatus() {
     const words = call.error() || t(`status_${call.status()}`);
-    if (status.textContent !== words) status.textContent = words;
+    setText(status, words);
     status.classList.toggle('bad', call.error() !== '');
   }
 
@@ -99,7 +99,7 @@ export function callStage({ ctx, part, call, builds, relay, choices }: Parts) {
     for (const [at, { role, text }] of lines.entries()) {
       const row = transcript.children[at] ?? transcript.appendChild(h('p', { dir: 'auto' }));
       row.className = role;
-      if (row.textContent !== text) row.textContent = text;
+      setText(row, text);
     }
     transcript.scrollTop = transcript.scrollHeight;
   }

@@ -3,7 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
-import { errorText, fill, fmtDate, h } from '../../host/index.ts';
+import { errorText, fill, fmtDate, h, setText } from '../../host/index.ts';
 import type { Brain, NotebookLink } from '../brain.ts';
 import { progressRow } from '../intake/batch.ts';
 import { t } from '../words.ts';
@@ -107,7 +107,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
 
   function showMeter() {
     const time = clockText(sound.elapsed());
-    if (clock.textContent !== time) clock.textContent = time;
+    setText(clock, time);
     // speech at a desk is quiet, so the meter shows it louder than it is
     level.value = sound.state() === 'recording' ? Math.min(1, sound.level() * 5) : 0;
   }

@@ -2,7 +2,7 @@
 // tiles.
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { h, type ScreenContext } from '../../host/index.ts';
+import { h, setText, type ScreenContext } from '../../host/index.ts';
 import { isChoosing, type Approvals } from '../approvals.ts';
 import type { Plans } from '../conversation/plan.ts';
 import type { CoreNews } from '../news.ts';
@@ -110,7 +110,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
   function paintHead(tiles: Tile[]) {
     const plan = plans.now();
     const words = headOf(tiles, plan);
-    if (title.textContent !== words) title.textContent = words;
+    setText(title, words);
     sysButton.hidden = !systems.current();
     clockFrom = isPlanned(plan) ? (plan?.at ?? 0) : isAtWork(tiles) ? mission.since() : 0;
     tick();
@@ -118,7 +118,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
 
   function tick() {
     const words = clockFrom ? sinceClock(clockFrom) : '';
-    if (clock.textContent !== words) clock.textContent = words;
+    setText(clock, words);
   }
 
   function buildTile(first: Tile) {
@@ -194,8 +194,4 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
       mission.cards().some((card) => approvalOf(card, [approval])) ||
       (approval.run_id !== undefined && mission.runs().has(approval.run_id)),
   };
-}
-
-function setText(node: HTMLElement, text: string) {
-  if (node.textContent !== text) node.textContent = text;
 }

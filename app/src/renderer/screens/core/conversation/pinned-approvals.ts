@@ -2,7 +2,7 @@
 import { iconEl } from '../../../look/icons.ts';
 import { grownList } from '../../../shared/long-list.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
-import { fill, h } from '../../host/index.ts';
+import { h, setText } from '../../host/index.ts';
 import { isChoosing, type Approvals } from '../approvals.ts';
 import type { Approval, WorkMode } from '../routes.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -75,7 +75,7 @@ export function pinnedApprovals(
     node.hidden = !waiting.length;
     fold.ariaExpanded = String(isUnfolded);
     const total = waiting.length > MOST_COUNTED ? `${MOST_COUNTED}+` : String(waiting.length);
-    if (count.textContent !== total) fill(count, total);
+    setText(count, total);
     grown.show(shown);
   }
 

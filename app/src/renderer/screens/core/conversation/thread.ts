@@ -1,7 +1,7 @@
 // The conversation as the owner sees it: what was said, what is being said now, and what the agent manager does now.
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
-import { emptyNote, fill, fmtDate, h } from '../../host/index.ts';
+import { emptyNote, fill, fmtDate, h, setText } from '../../host/index.ts';
 import type { CoreNews, Mode } from '../news.ts';
 import { sinceClock } from '../since-clock.ts';
 import { keepLines, plain } from '../text.ts';
@@ -207,9 +207,4 @@ export function openThread({ wanted, modeChanged, answered, changed }: CoreNews)
 function show(node: HTMLElement, text: string) {
   node.hidden = !text;
   setText(node, text);
-}
-
-/** Leaves an unchanged text alone, so that a selection in it stays. */
-function setText(node: HTMLElement, text: string) {
-  if (node.textContent !== text) node.textContent = text;
 }

@@ -1,6 +1,6 @@
 // The gallery in the large view: a tile for each result, and the choice of a group.
 import { rowsById } from '../../../shared/rows-by-id.ts';
-import { emptyNote, h, skeletons } from '../../host/index.ts';
+import { emptyNote, h, setText, skeletons } from '../../host/index.ts';
 import type { Product, Products } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import { t } from '../words.ts';
@@ -45,7 +45,7 @@ export function galleryView(
     const update = (next: Product) => {
       row.dataset.state = next.isLive ? 'working' : 'done';
       const title = products.titleOf(next);
-      if (name.textContent !== title) name.textContent = title;
+      setText(name, title);
     };
     row.onclick = () => frame.open({ of: 'product', product, back: own }, picture);
     update(product);
@@ -65,7 +65,7 @@ export function galleryView(
     for (const { group, node, count, rows } of sections) {
       const ofGroup = made.filter((product) => groupOf(product) === group);
       node.hidden = !ofGroup.length || (own.group !== undefined && own.group !== group);
-      if (count.textContent !== String(ofGroup.length)) count.textContent = String(ofGroup.length);
+      setText(count, String(ofGroup.length));
       rows.show(ofGroup.map((product) => ({ ...product, id: product.url })));
     }
     const state = made.length ? 'full' : gallery.isBusy() ? 'waiting' : 'empty';

@@ -1,6 +1,6 @@
 // The choice of an image's placement (where it will be published, such as in Facebook ads) and mood, for the brief and
 // for the bulk run.
-import { button, field, fill, h, textarea } from '../../kits/making/index.ts';
+import { button, field, fill, h, setText, textarea } from '../../kits/making/index.ts';
 import type { Studio } from '../studio.ts';
 import { TARGETS, targetOf, VIBES } from '../tables.ts';
 import { t } from '../words.ts';
@@ -45,7 +45,7 @@ export function placementGrid(studio: Studio) {
   function update() {
     grid.update();
     const text = t(`w:creativeGen.target.${targetOf(studio.work.form.target).id}.hint`);
-    if (hint.textContent !== text) hint.textContent = text;
+    setText(hint, text);
   }
   return { node: h('.ns-stack', grid.node, hint), update };
 }

@@ -9,6 +9,7 @@ import {
   languageSelect,
   livePart,
   rest,
+  setText,
   textarea,
 } from '../../kits/making/index.ts';
 import { placementGrid, vibePicker } from '../brief/choices.ts';
@@ -107,7 +108,7 @@ export function bulkForm(studio: Studio): HTMLElement {
       : bulk
         ? t('cr_gr_bulk_progress', { done: bulk.done, total: bulk.total })
         : t('cr_gr_bulk_generate', { count: work.batch.count });
-    if (start.textContent !== label) fill(start, label);
+    setText(start, label);
     rest(isBusy || usage?.remaining === 0, start);
     stop.hidden = !bulk || bulk.isPlanning;
     stop.disabled = !!bulk?.isStopping;

@@ -9,6 +9,7 @@ import {
   picturesDialog,
   rest,
   select,
+  setText,
   textarea,
 } from '../../kits/making/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
@@ -152,7 +153,7 @@ export function conceptCard(
     const isRunning = studio.images.isUnderWay(concept.id);
     const isBusy = studio.isBusy();
     const title = angle || `${t('cr_gr_concept')} ${positionOf(concept.id) + 1}`;
-    if (name.textContent !== title) name.textContent = title;
+    setText(name, title);
     favorite.ariaPressed = String(!!concept.favorite);
     favorite.textContent = concept.favorite ? '♥' : '♡';
     error.hidden = !concept.error;

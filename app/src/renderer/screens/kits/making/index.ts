@@ -8,7 +8,7 @@ import './making.css';
 
 export { APP_KEY, openInAppBuilder } from './app-to-open.ts';
 export { toast } from '../../../controls/toast.ts';
-export { errorText, fill, type Child } from '../../host/index.ts';
+export { errorText, fill, setText, type Child } from '../../host/index.ts';
 export { makingPart, screen, type MakingContext } from './context.ts';
 export {
   append,

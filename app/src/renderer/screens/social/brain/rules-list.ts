@@ -12,7 +12,7 @@ import { button } from '../../../shared/element.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { liveRows, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { badge, fill, h, repaint, type ScreenContext } from '../../host/index.ts';
+import { badge, fill, h, repaint, setText, type ScreenContext } from '../../host/index.ts';
 import type { Hub } from '../hub.ts';
 import type { Rule, Style } from '../records.ts';
 import { named, t } from '../words.ts';
@@ -56,7 +56,7 @@ export function rulesList(hub: Hub, rows: RuleRows) {
     return {
       row: h('section', heading, list),
       update({ label, rules }) {
-        if (heading.textContent !== label) heading.textContent = label;
+        setText(heading, label);
         own.show(rules);
       },
     };

@@ -5,7 +5,7 @@ import { makeToggle } from '../../../controls/fields.ts';
 import { troubleNote } from '../../../controls/old-note.ts';
 import { button } from '../../../shared/element.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { h, repaint } from '../../host/index.ts';
+import { h, repaint, setText } from '../../host/index.ts';
 import { accountPicture, backChevron, failureText, forwardChevron } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import { dayText, fullDay } from '../post-time.ts';
@@ -102,7 +102,7 @@ export function calendarBar(hub: Hub, ways: Ways) {
     notes,
     show(view: CalendarViewName, days: ShownDay[]) {
       const range = rangeLabel(view, days);
-      if (label.textContent !== range) label.textContent = range;
+      setText(label, range);
       views.mark(view);
       const { settings, accounts: known } = hub.state;
       box.disabled = !settings;

@@ -7,7 +7,8 @@ import { onEnter } from '../../../shared/keys.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { joined } from '../../../words/figures.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
-import { fill, h, takeFilesIn } from '../../host/index.ts';
+import { liveRows } from '../../../shared/rows-by-id.ts';
+import { fill, h, setText, takeFilesIn } from '../../host/index.ts';
 import { formatTime, icon } from '../../kits/social/index.ts';
 import { importVersion } from '../item-fields/import-version.ts';
 import { carouselMax } from '../limits/catalog.ts';
@@ -17,7 +18,6 @@ import { named, t } from '../words.ts';
 import type { Review } from './model.ts';
 import { playVideo, type Player } from './playing.ts';
 import { uploading } from './uploading.ts';
-import { liveRows } from '../../../shared/rows-by-id.ts';
 
 const PIN_REACH = 2;
 
@@ -231,7 +231,7 @@ export function reviewPlayer(review: Review) {
   function drawPin(now: number) {
     const near = pinned && pinned.seconds !== null && Math.abs(pinned.seconds - now) < PIN_REACH;
     const text = near ? `${formatTime(pinned!.seconds)} · ${pinned!.body}` : '';
-    if (pin.textContent !== text) pin.textContent = text;
+    setText(pin, text);
     if (pin.hidden !== !text) pin.hidden = !text;
   }
 

@@ -9,7 +9,8 @@ import { tabBar } from '../../../controls/tabs.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { badge, fill, h, partOf, repaint, type ScreenContext } from '../../host/index.ts';
+import { copyText } from '../../../shared/copy-text.ts';
+import { badge, fill, h, partOf, repaint, setText, type ScreenContext } from '../../host/index.ts';
 import { businessDot, icon } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
 import { named, t } from '../words.ts';
@@ -27,7 +28,6 @@ import { previewTab } from './tabs/preview.ts';
 import { roundsTab } from './tabs/rounds.ts';
 import type { OpenTab, ReviewTab } from './tabs/tab.ts';
 import { textCard } from './text-card.ts';
-import { copyText } from '../../../shared/copy-text.ts';
 
 /** The tabs in the order in which they are shown. */
 const tabs: Record<TabName, OpenTab> = {
@@ -191,7 +191,7 @@ function reviewBar(review: Review) {
     const { item } = state.detail!;
     const { version, ready, isApprovedHere, textIsApproved } = review.derived();
     const { label, color } = hub.businessOf(item.business);
-    if (title.textContent !== item.title) title.textContent = item.title;
+    setText(title, item.title);
     whenOther([label, color, item.stage, item.kind, version?.id, isApprovedHere, textIsApproved], () => {
       fill(facts, h('span', businessDot(color), ' ', h('bdi', label)), badge(named('stageOne', item.stage)));
       repaint(acts, () => {

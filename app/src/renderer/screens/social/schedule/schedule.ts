@@ -6,7 +6,7 @@ import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { button } from '../../../shared/element.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
-import { fill, h, partOf, repaint, type ScreenContext } from '../../host/index.ts';
+import { fill, h, partOf, repaint, setText, type ScreenContext } from '../../host/index.ts';
 import { mediaKind } from '../../kits/social/index.ts';
 import type { Hub, ScheduleRequest } from '../hub.ts';
 import { isOpen } from '../post-records.ts';
@@ -166,7 +166,7 @@ function timeField(hub: Hub, post: Planning, mayChange: boolean) {
       const isShifted =
         at !== undefined && !!when.value && toLocalInput(at, zone) !== when.value.slice(0, 16);
       const said = isShifted ? t('sched.shifted', { t: postTime(at, zone) }) : '';
-      if (shifted.textContent !== said) shifted.textContent = said;
+      setText(shifted, said);
     },
   };
 }

@@ -1,7 +1,7 @@
 // The cards of the planned videos, to approve, reject or revise, then with their progress and the finished clip.
 import { endMedia } from '../../../shared/end-media.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
-import { button, h, livePart, note, textarea } from '../../kits/making/index.ts';
+import { button, h, livePart, note, setText, textarea } from '../../kits/making/index.ts';
 import { isFinished, type Job } from '../records.ts';
 import { t } from '../words.ts';
 import type { Campaign } from './campaign.ts';
@@ -117,8 +117,8 @@ export function conceptCards(campaign: Campaign) {
       row,
       update(next) {
         concept = next;
-        if (title.textContent !== next.title) title.textContent = next.title;
-        if (story.textContent !== next.story) story.textContent = next.story;
+        setText(title, next.title);
+        setText(story, next.story);
         row.dataset.status = next.status;
         const made = job();
         picture.node.hidden = !!made && isFinished(made); // the clip begins with the same picture

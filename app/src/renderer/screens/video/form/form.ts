@@ -1,6 +1,6 @@
 // The form for a video. Text boxes are never rebuilt; other parts are painted again only when their data has changed.
 import { fixed } from '../../../words/figures.ts';
-import { button, fill, h } from '../../kits/making/index.ts';
+import { button, h, setText } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';
 import { modelOf, money, PROMPT_MAX, seconds } from '../rules.ts';
 import type { Studio } from '../studio.ts';
@@ -96,7 +96,7 @@ export function videoForm(studio: Studio) {
         ]
           .filter(Boolean)
           .join(' · ');
-    if (generate.textContent !== name) fill(generate, name);
+    setText(generate, name);
     generate.ariaBusy = isGenerating ? 'true' : null; // also if ordered before the screen was reopened
     generate.disabled = !isGenerating && !studio.canGenerate();
   }

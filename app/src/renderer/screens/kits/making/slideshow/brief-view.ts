@@ -1,5 +1,5 @@
 // The form in which the owner says what slideshow to make (the brief), from its goal to the buttons that make it.
-import { fill, h } from '../../../host/index.ts';
+import { h, setText } from '../../../host/index.ts';
 import { button, field, select, textarea, toggle } from '../elements.ts';
 import { pickFiles } from '../files.ts';
 import { languageSelect } from '../languages.ts';
@@ -318,7 +318,7 @@ function makeButtons({ maker, brief, hasPhotos, whenPainted }: BriefFields) {
     const { isGenerating } = maker.state;
     const isIdle = !isGenerating && !!brief().goal.trim();
     const label = t(isGenerating ? 'cr_gr_ss_generating' : 'cr_gr_ss_generate');
-    if (script.textContent !== label) fill(script, label);
+    setText(script, label);
     script.disabled = isGenerating;
     for (const one of [straight, enhanced, another]) one.disabled = !isIdle;
     enhanced.hidden = hasPhotos();

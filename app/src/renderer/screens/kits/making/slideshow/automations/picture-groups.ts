@@ -1,5 +1,5 @@
 // Groups of the owner's pictures. Each run of an automation uses the pictures of one group.
-import { errorText, fill, h } from '../../../../host/index.ts';
+import { errorText, h, setText } from '../../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { button, field, input } from '../../elements.ts';
 import { pickFiles } from '../../files.ts';
@@ -162,7 +162,7 @@ export function pictureGroups(planner: Planner) {
       hint.hidden = shown.length > 0;
       list.hidden = !shown.length;
       addGroup.disabled = shown.length >= MOST_GROUPS;
-      if (trouble.textContent !== failure) fill(trouble, failure);
+      setText(trouble, failure);
     },
   };
 }
