@@ -15,6 +15,7 @@ import { isFocusLost } from '../../controls/lost-focus.ts';
 import { reportLateFailure } from '../../controls/late-failures.ts';
 import { endCopies, isSame } from '../../controls/working-copy.ts';
 import {
+  Failure,
   Icon,
   EarlierChangesNote,
   RecordAround,
@@ -466,11 +467,7 @@ export default function CampaignComposer(props: Props) {
         </div>
         <footer className="cmp-foot">
           {/* errors are shown in the footer, since it stays in sight however long the fields are */}
-          {error && (
-            <p className="failure" role="alert">
-              {error}
-            </p>
-          )}
+          <Failure>{error}</Failure>
           <button type="button" disabled={isLocked} onClick={() => (at ? goTo(steps[at - 1]!) : close())}>
             {at ? say('Back') : say('Cancel')}
           </button>

@@ -8,6 +8,7 @@ import type { MessageTemplate } from '../messages/templates.ts';
 import { draftComponents, readWhatsAppDraft } from '../messages/whatsapp-draft.ts';
 import { WhatsAppPreview } from '../messages/whatsapp-preview.tsx';
 import { useI18n } from '../runtime/index.ts';
+import { Failure } from '../kit/index.ts';
 
 interface Props {
   /** The form of a campaign. For one send of a sequence, that send's own message replaces the campaign's. */
@@ -35,11 +36,11 @@ export function CampaignMessagePreview({ value, templates, senderName, api }: Pr
   const draft = readWhatsAppDraft(value.new_message, value.template_language);
   if (!draft)
     return (
-      <p className="failure" role="alert">
+      <Failure>
         {say(
           'This draft message cannot be previewed. Ask the agent to prepare it again; the original content has not been deleted.',
         )}
-      </p>
+      </Failure>
     );
   return (
     <>

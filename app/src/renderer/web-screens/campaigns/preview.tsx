@@ -1,5 +1,5 @@
 import { memo, useState } from 'react';
-import { formatCount, Ltr, UserText } from '../kit/index.ts';
+import { Failure, formatCount, Ltr, UserText } from '../kit/index.ts';
 import { chosenTemplate } from '../messages/templates.ts';
 import { MessageContentEditor } from '../messages/message-content-editor.tsx';
 import { selectedSenderIds } from '../messages/message-form.ts';
@@ -72,11 +72,7 @@ export function CampaignPreviewPanel(props: Props) {
             <UserText text={conditions} />
           </p>
         )}
-        {audience.error && (
-          <p className="failure" role="alert">
-            {audience.error}
-          </p>
-        )}
+        <Failure>{audience.error}</Failure>
         {source && (
           <p className="ns-faint">
             {isLater

@@ -1,6 +1,15 @@
 import { useState } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
-import { Field, Ltr, UserText, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
+import {
+  Failure,
+  Field,
+  Ltr,
+  UserText,
+  TextInput,
+  useCopyOf,
+  useOneAction,
+  useWorkingCopy,
+} from '../kit/index.ts';
 import { missingPartOf } from '../messages/missing-parts.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
@@ -125,11 +134,7 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
                   : say('Send to test number')}
             </button>
           </div>
-          {error && (
-            <p className="failure" role="alert">
-              {error}
-            </p>
-          )}
+          <Failure>{error}</Failure>
           {result && <Result result={result} senders={senders} onRefresh={() => refresh()} />}
         </div>
       )}

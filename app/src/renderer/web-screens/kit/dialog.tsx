@@ -18,6 +18,7 @@ import { WideBox } from './box-width.ts';
 import { LockedFields } from './locked-fields.tsx';
 import { Icon } from './icon.tsx';
 import { EarlierChangesNote } from './earlier-changes-note.tsx';
+import { Outcome } from './notes.tsx';
 import type { CopyState } from './working-copy.ts';
 
 interface DialogProps {
@@ -133,11 +134,7 @@ export function Dialog({
   const failure = isHalfTyped ? say('Enter a complete date or time.') : error;
   const body = (
     <div className="ns-dialog-body">
-      {failure && (
-        <p className="failure web-told" role="alert">
-          {failure}
-        </p>
-      )}
+      <Outcome error={failure} />
       {copy && <EarlierChangesNote copy={copy} />}
       {children}
     </div>

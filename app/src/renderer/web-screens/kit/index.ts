@@ -22,7 +22,7 @@ export { Icon } from './icon.tsx';
 export { EarlierChangesNote } from './earlier-changes-note.tsx';
 export { Loaded, type LoadedProps } from './loaded.tsx';
 export * from './badges-and-text.tsx';
-export { ErrorLine, Outcome, Placeholder } from './notes.tsx';
+export { ErrorLine, Failure, Outcome, Placeholder } from './notes.tsx';
 export { Options } from './options.tsx';
 export { ParsedText } from './parsed-text.tsx';
 export { useInSight, useOneAction, type RunAction } from './one-action.ts';

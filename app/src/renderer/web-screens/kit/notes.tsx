@@ -1,5 +1,5 @@
 // What is shown in place of content while it loads, or when loading failed.
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { useI18n } from '../runtime/index.ts';
 
 /** Outlines of rows that are loading. */
@@ -37,18 +37,22 @@ export const ErrorLine = ({ text, retryLabel, onRetry }: ErrorLineProps) => {
   );
 };
 
-/** The text that an action returned, or why it failed. */
-export const Outcome = ({ notice, error }: { notice: string; error: string }) => (
+/** Why something failed, or nothing if there is no text. */
+export const Failure = ({ children, ...more }: ComponentProps<'p'>) =>
+  children ? (
+    <p className="failure" role="alert" {...more}>
+      {children}
+    </p>
+  ) : null;
+
+/** The text that an action returned, or why it failed. It stays in sight when the owner scrolls. */
+export const Outcome = ({ notice, error }: { notice?: string; error?: string }) => (
   <>
     {notice && (
       <p className="web-told" role="status">
         {notice}
       </p>
     )}
-    {error && (
-      <p className="failure web-told" role="alert">
-        {error}
-      </p>
-    )}
+    <Failure className="failure web-told">{error}</Failure>
   </>
 );

@@ -2,6 +2,7 @@ import './messages.css';
 import { messageOf } from '../../../shared/error-mark.ts';
 import {
   deferredFeature,
+  Failure,
   Field,
   Options,
   ParsedInput,
@@ -48,11 +49,7 @@ export function EmailDeliveryOptions<Form extends MessageForm>({ value, onChange
 
   return (
     <div className="msg-editor">
-      {read.error !== undefined && (
-        <p className="failure" role="alert">
-          {messageOf(read.error)}
-        </p>
-      )}
+      <Failure>{read.error !== undefined && messageOf(read.error)}</Failure>
       {!!read.data?.length && (
         <Field label={say('Subscription topic')}>
           <select

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
-import { Field, Options, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
+import { Failure, Field, Options, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
 import { noteOpenedDesign } from './opened-designs.ts';
@@ -88,11 +88,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
           </>
         )}
       </div>
-      {failure && (
-        <p className="failure" role="alert">
-          {failure}
-        </p>
-      )}
+      <Failure>{failure}</Failure>
     </details>
   );
 }

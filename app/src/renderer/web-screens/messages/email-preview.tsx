@@ -2,6 +2,7 @@ import './messages.css';
 import { useMemo, useState } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
 import { useI18n, useWhileShown } from '../runtime/index.ts';
+import { Failure } from '../kit/index.ts';
 import { emailPreviewDocument } from './email-document.ts';
 import type { MessageForm } from './message-form.ts';
 import { useOpenedDesignCount } from './opened-designs.ts';
@@ -77,11 +78,7 @@ export default function EmailPreview({ value, api }: Props) {
           {say('Sample data. Sender details and unsubscribe are added when sending.')}
         </span>
       </footer>
-      {isCurrent && shown.error && (
-        <p className="failure" role="alert">
-          {shown.error}
-        </p>
-      )}
+      <Failure>{isCurrent && shown.error}</Failure>
     </section>
   );
 }

@@ -2,7 +2,7 @@ import './messages.css';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useLocation } from 'react-router';
 import { messageOf } from '../../../shared/error-mark.ts';
-import { deferredFeature, Field, formatCount, Icon, Ltr, Options } from '../kit/index.ts';
+import { deferredFeature, Failure, Field, formatCount, Icon, Ltr, Options } from '../kit/index.ts';
 import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { serverDate } from '../../shared/platform-time.ts';
@@ -67,11 +67,7 @@ export function EmailSenderPicker({ api, value, onChange, expanded = false }: Pr
           {say('Checking senders…')}
         </p>
       )}
-      {read.error !== undefined && (
-        <p className="failure" role="alert">
-          {messageOf(read.error)}
-        </p>
-      )}
+      <Failure>{read.error !== undefined && messageOf(read.error)}</Failure>
       {chosen && (
         <div className="msg-sender">
           <Icon name={chosen.ready ? 'check' : 'warning'} />

@@ -1,6 +1,6 @@
 import './messages.css';
 import { useEffect, useRef, useState } from 'react';
-import { UserText, useOneAction, type RunAction } from '../kit/index.ts';
+import { Failure, UserText, useOneAction, type RunAction } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { CompactSelect } from './compact-select.tsx';
 import type { MessageForm, MessageProps } from './message-form.ts';
@@ -49,11 +49,11 @@ export function NewWhatsAppMessage<Form extends MessageForm>(props: Props<Form>)
   const draft = readWhatsAppDraft(props.value.new_message, props.value.template_language);
   if (draft) return <Panel {...props} draft={draft} />;
   return (
-    <p className="failure" role="alert">
+    <Failure>
       {say(
         'This draft has an invalid message structure. Ask the agent to prepare the message again in this draft. The original content is unchanged.',
       )}
-    </p>
+    </Failure>
   );
 }
 
@@ -161,11 +161,7 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
           {showPreview && <WhatsAppPreview template={draftComponents(draft)} mediaUrl={draft.header_url} />}
         </div>
       )}
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
       {!!errors.length && (
         <ul className="msg-problems">
           {errors.map((one) => (

@@ -1,6 +1,6 @@
 import { useId, useState } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
-import { formatPlatformTime, Ltr } from '../kit/index.ts';
+import { Failure, formatPlatformTime, Ltr } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import type { MessageApi } from './requests.ts';
 
@@ -43,11 +43,7 @@ export function RecipientMessageCopy({ api, campaignId, recipientId }: Props) {
       </button>
       <div id={id} className="msg-copy" hidden={!isOpen}>
         {isLoading && <p role="status">{say('Loading…')}</p>}
-        {state?.error && (
-          <p className="failure" role="alert">
-            {state.error}
-          </p>
-        )}
+        <Failure>{state?.error}</Failure>
         {state && !state.error && <MessageCopy copy={state.copy} />}
       </div>
     </>

@@ -2,7 +2,7 @@ import './messages.css';
 import { useState } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
 import { isolate } from '../../words/isolate.ts';
-import { Field, formatCount } from '../kit/index.ts';
+import { Failure, Field, formatCount } from '../kit/index.ts';
 import { useI18n, useWhileShown, useRead } from '../runtime/index.ts';
 import type { MessageForm, MessageProps } from './message-form.ts';
 import type { MessageApi } from './requests.ts';
@@ -70,11 +70,7 @@ export function SmsContentEditor<Form extends MessageForm>({ value, onChange, ap
       {numbers.hasMore && (
         <p className="ns-faint">{say('Showing up to 1,000 numbers for this connection.')}</p>
       )}
-      {error !== undefined && (
-        <p className="failure" role="alert">
-          {messageOf(error)}
-        </p>
-      )}
+      <Failure>{error !== undefined && messageOf(error)}</Failure>
       <div className="ns-row">
         <a
           href={`/connections?connect=twilio&email_lang=${encodeURIComponent(lang)}`}

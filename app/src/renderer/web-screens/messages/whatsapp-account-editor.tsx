@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { saveOver } from '../../controls/save-over.ts';
 import type { WorkingCopy } from '../../controls/working-copy.ts';
 import {
+  Failure,
   Field,
   LockedFields,
   Icon,
@@ -90,11 +91,7 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
           </button>
         </div>
       </div>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
       {isEditing && <NamesForm {...{ number, busy, save }} onClose={() => setEditing(false)} />}
     </div>
   );

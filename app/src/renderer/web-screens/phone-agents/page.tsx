@@ -7,6 +7,7 @@ import {
   BackButton,
   deferredFeature,
   ErrorLine,
+  Failure,
   Icon,
   Placeholder,
   useConfirmDialog,
@@ -225,11 +226,7 @@ export function VoiceFlowsPage() {
   return (
     <div className="ns-page wide voice-screen">
       {header}
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
       {isLibraryOpen && (
         <TemplateLibrary
           busy={busy}

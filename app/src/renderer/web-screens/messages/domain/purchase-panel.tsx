@@ -2,7 +2,15 @@ import { useEffect, useRef, useState } from 'react';
 import { appInfo } from '../../../shared/app-info.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { formatMoney } from '../../../words/figures.ts';
-import { Field, Ltr, TextInput, useOneAction, usePaymentPage, useWorkingCopy } from '../../kit/index.ts';
+import {
+  Failure,
+  Field,
+  Ltr,
+  TextInput,
+  useOneAction,
+  usePaymentPage,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useEvery, useI18n, useOutdated, useRead, useScreen, type Speech } from '../../runtime/index.ts';
 import {
   checkedCheckout,
@@ -90,11 +98,7 @@ export function DomainPurchasePanel({ api, onSelect, onDomainsLoaded }: Props) {
           payment={payment}
         />
       )}
-      {failure && (
-        <p className="failure" role="alert">
-          {failure}
-        </p>
-      )}
+      <Failure>{failure}</Failure>
       <div className="ns-row">
         <strong className="ns-grow">{say('Domains purchased by this account')}</strong>
         <button type="button" className="ghost" onClick={refresh}>

@@ -1,8 +1,8 @@
 import { useState, type ReactNode } from 'react';
 import { asText } from '../../../screens/host/index.ts';
 import {
-  type Column,
   ColumnsPicker,
+  Failure,
   formatCount,
   HelpTip,
   Icon,
@@ -14,6 +14,7 @@ import {
   Table,
   TextInput,
   useOneAction,
+  type Column,
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
@@ -136,16 +137,8 @@ export function AnalyticsExplorer({ view, onView }: Props) {
           </button>
         </p>
       )}
-      {!isValid && (
-        <p className="failure" role="alert">
-          {say('Choose a valid period of up to one year.')}
-        </p>
-      )}
-      {isValid && failure && (
-        <p className="failure" role="alert">
-          {failure}
-        </p>
-      )}
+      <Failure>{!isValid && say('Choose a valid period of up to one year.')}</Failure>
+      <Failure>{isValid && failure}</Failure>
       {isValid && !shown && read.error === undefined && <Placeholder />}
       {isValid && shown && (
         <div className={isOld ? 'aud-panel aud-old' : 'aud-panel'} aria-busy={isOld}>

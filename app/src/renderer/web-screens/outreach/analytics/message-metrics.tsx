@@ -2,6 +2,7 @@ import { useId, useState } from 'react';
 import {
   ColumnsPicker,
   ErrorLine,
+  Failure,
   formatCount,
   formatDay,
   HelpTip,
@@ -101,9 +102,7 @@ export function MessageMetrics() {
         </HelpTip>
       </div>
       {!isValid ? (
-        <p className="failure" role="alert">
-          {say('Choose a valid range of up to one year.')}
-        </p>
+        <Failure>{say('Choose a valid range of up to one year.')}</Failure>
       ) : read.error !== undefined ? (
         <ErrorLine text={say('Could not load data.')} onRetry={() => read.reload()} />
       ) : !shown ? (

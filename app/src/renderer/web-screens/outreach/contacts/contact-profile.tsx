@@ -1,9 +1,11 @@
 import { useState, type ReactNode } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { asText } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
 import {
   BackButton,
   ErrorLine,
+  Failure,
   formatCount,
   formatDateOrDash,
   HelpTip,
@@ -139,7 +141,7 @@ function ExportReport({ contactId }: { contactId: string }) {
   const { saveFile } = useScreen();
   const { api } = useAudience();
   const tx = useWords();
-  const { busy, error, run } = useOneAction((failure) => Object(failure).message || tx('error.actionFailed'));
+  const { busy, error, run } = useOneAction((failure) => messageOf(failure) || tx('error.actionFailed'));
 
   const save = (format: string) =>
     run(async () => {
@@ -162,11 +164,7 @@ function ExportReport({ contactId }: { contactId: string }) {
           {name}
         </button>
       ))}
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
     </div>
   );
 }
@@ -245,7 +243,7 @@ function ContactHistory({ contactId, kind, page, onKind, onPage }: HistoryProps)
         </HelpTip>
       </div>
       {history.error !== undefined && !shown ? (
-        <ErrorLine text={Object(history.error).message} onRetry={() => history.reload()} />
+        <ErrorLine text={messageOf(history.error)} onRetry={() => history.reload()} />
       ) : !shown ? (
         <Placeholder />
       ) : shown.events.length ? (

@@ -2,6 +2,7 @@ import { memo, useState } from 'react';
 import { endCopies } from '../../../controls/working-copy.ts';
 import {
   ErrorLine,
+  Failure,
   Field,
   formatCount,
   RecordAround,
@@ -130,13 +131,9 @@ export function NewListBuilder(props: BuilderProps) {
             />
           </Field>
         </div>
-        {isTaken && (
-          <p className="failure" role="alert">
-            {say(
+        <Failure>{isTaken && say(
               'A list with this name already exists. Choose another name or add contacts to the existing list.',
-            )}
-          </p>
-        )}
+            )}</Failure>
         <fieldset className="aud-fields" disabled={isFixed}>
           <legend>{say('Contact source')}</legend>
           <Segments names={sources} value={source} onChange={(chosen) => set({ source: chosen })} />
@@ -163,11 +160,7 @@ export function NewListBuilder(props: BuilderProps) {
             {say('The list “{0}” was created. Finish importing here or return to it in Lists.', [made.name])}
           </p>
         )}
-        {error && (
-          <p className="failure" role="alert">
-            {error}
-          </p>
-        )}
+        <Failure>{error}</Failure>
         <div className="ns-row ns-end">
           <button
             type="button"

@@ -1,7 +1,8 @@
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { useRef, useState } from 'react';
 import { Link } from 'react-router';
-import { Field, isApproved, Options, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import { Failure, Field, isApproved, Options, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useEvery, useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
@@ -82,14 +83,10 @@ export function ConversationActions(props: Props) {
           {notice}
         </p>
       )}
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
       {availability.error !== undefined && (
         <p className="failure" role="alert">
-          {Object(availability.error).message}
+          {messageOf(availability.error)}
           {' · '}
           <Link to="/audiences/settings">{say('Check the connection in settings')}</Link>
         </p>
@@ -163,11 +160,7 @@ function FlowPicker({ busy, id, onChoose, onStart, onCancel }: PickerProps) {
         </select>
       </Field>
       <p className="ns-faint">{say('Sends from this conversation’s number to this contact only.')}</p>
-      {flows.error !== undefined && (
-        <p className="failure" role="alert">
-          {Object(flows.error).message}
-        </p>
-      )}
+      <Failure>{flows.error !== undefined && messageOf(flows.error)}</Failure>
       {flows.data?.length === 0 && <p className="muted">{say('No approved workflows available.')}</p>}
       <div className="ns-row ns-end">
         <button type="button" disabled={busy} onClick={onCancel}>

@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react';
-import { BackButton, Ltr, ToneBadge } from '../../kit/index.ts';
+import { BackButton, Failure, Ltr, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { useWords } from '../words.ts';
@@ -72,11 +72,7 @@ export function ConversationThread({ conversation, onBack, onTyping, onRefresh }
           )}
         </div>
       </div>
-      {thread.error && (
-        <p className="failure" role="alert">
-          {thread.error}
-        </p>
-      )}
+      <Failure>{thread.error}</Failure>
       <ConversationActions
         key={key}
         conversationKey={key}

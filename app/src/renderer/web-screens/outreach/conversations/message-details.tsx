@@ -1,4 +1,12 @@
-import { DetailRow, DetailSection, Dialog, Ltr, formatPlatformTime, ToneBadge } from '../../kit/index.ts';
+import {
+  DetailRow,
+  DetailSection,
+  Dialog,
+  Failure,
+  Ltr,
+  formatPlatformTime,
+  ToneBadge,
+} from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { useWords } from '../words.ts';
@@ -42,11 +50,7 @@ export function MessageDetailsDialog({ message, conversation, onClose }: Props) 
           </>
         )}
       </DetailSection>
-      {message.delivery_error_message && (
-        <p className="failure" role="alert" dir="auto">
-          {message.delivery_error_message}
-        </p>
-      )}
+      <Failure dir="auto">{message.delivery_error_message}</Failure>
       <DetailSection title={say('Message origin')}>
         <DetailRow label={say('Source')} value={sources[source] ?? say('Not recorded')} />
         {message.workflow_id && (

@@ -5,6 +5,7 @@ import { joined } from '../../../words/figures.ts';
 import { searchable } from '../../../words/searchable.ts';
 import {
   ErrorLine,
+  Failure,
   Field,
   formatCount,
   Segments,
@@ -232,11 +233,7 @@ function AddContacts({ list, onClose, onAdded }: AddProps) {
     <section className="msg-group" aria-label={title}>
       <h4 dir="auto">{title}</h4>
       <ContactImportFields value={form} onChange={change} disabled={busy} />
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
       <div className="ns-row ns-end">
         <button type="button" disabled={busy} onClick={close}>
           {say('Close')}

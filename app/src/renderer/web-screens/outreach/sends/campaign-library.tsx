@@ -2,7 +2,6 @@ import { useRef, useState } from 'react';
 import { messageOf } from '../../../../shared/error-mark.ts';
 import { joined } from '../../../words/figures.ts';
 import {
-  type Column,
   ColumnsPicker,
   ErrorLine,
   formatCount,
@@ -10,6 +9,7 @@ import {
   HeaderActions,
   lastPage,
   Options,
+  Outcome,
   Pager,
   Placeholder,
   SearchForm,
@@ -23,6 +23,7 @@ import {
   UserText,
   useStoredView,
   ViewToggle,
+  type Column,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
@@ -275,11 +276,7 @@ export function CampaignLibrary() {
           <ViewToggle value={view} onChange={setView} />
         </span>
       </div>
-      {error && error !== readError && (
-        <p className="failure web-told" role="alert">
-          {error}
-        </p>
-      )}
+      <Outcome error={error === readError ? '' : error} />
       {readError !== undefined && (
         <ErrorLine text={readError} onRetry={() => Promise.all(failed.map(({ reload }) => reload()))} />
       )}

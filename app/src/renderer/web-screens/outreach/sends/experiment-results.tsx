@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../shared/error-mark.ts';
-import { formatCount, formatPlatformTime, Placeholder } from '../../kit/index.ts';
+import { Failure, formatCount, formatPlatformTime, Placeholder } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead } from '../audience.ts';
 import type { Experiment } from './campaign-records.ts';
@@ -24,11 +24,7 @@ export function EmailExperimentResults({ campaignId, hasExperiment = true }: Pro
         <p className="muted">{say('The test starts when the campaign enters the sending queue.')}</p>
       )}
       {data && <Queue queue={data.queue} />}
-      {error !== undefined && (
-        <p className="failure" role="alert">
-          {messageOf(error)}
-        </p>
-      )}
+      <Failure>{error !== undefined && messageOf(error)}</Failure>
       <button type="button" onClick={() => reload({ quiet: true })}>
         {say('Refresh results')}
       </button>

@@ -6,6 +6,7 @@ import {
   ColumnsPicker,
   formatCount,
   HeaderActions,
+  Outcome,
   UserText,
   Placeholder,
   RefreshButton,
@@ -221,11 +222,7 @@ export default function ScheduledSendsAgenda() {
       </div>
       <UnsavedSendChanges />
       <CampaignDraftsList view={view} />
-      {(error || readError !== undefined) && (
-        <p className="failure web-told" role="alert">
-          {error || messageOf(readError)}
-        </p>
-      )}
+      <Outcome error={error || (readError === undefined ? '' : messageOf(readError))} />
       {notice && (
         <p role="status" className="muted web-told">
           {notice}

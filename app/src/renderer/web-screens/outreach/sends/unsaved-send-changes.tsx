@@ -2,7 +2,7 @@ import { useState } from 'react';
 import '../../../controls/earlier-changes-note.css';
 import { copiesIn, endCopies, isSame } from '../../../controls/working-copy.ts';
 import { t } from '../../../words/lookup.ts';
-import { UserText, useOneAction } from '../../kit/index.ts';
+import { Failure, UserText, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { isEditable, readCampaign } from './campaign-records.ts';
@@ -65,11 +65,7 @@ export function UnsavedSendChanges() {
           </p>
         );
       })}
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
     </>
   );
 }

@@ -1,5 +1,14 @@
 import { useState } from 'react';
-import { ErrorLine, formatPlatformTime, Icon, Ltr, Options, Placeholder, Table } from '../../kit/index.ts';
+import {
+  ErrorLine,
+  Failure,
+  formatPlatformTime,
+  Icon,
+  Ltr,
+  Options,
+  Placeholder,
+  Table,
+} from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { usePages } from '../use-pages.ts';
@@ -141,11 +150,7 @@ export default function AudienceActivityLog() {
           }}
         />
       )}
-      {moreError !== undefined && (
-        <p className="failure" role="alert">
-          {Object(moreError).message}
-        </p>
-      )}
+      <Failure>{moreError !== undefined && Object(moreError).message}</Failure>
       {hasMore && (
         <button type="button" disabled={isLoadingMore} onClick={loadMore}>
           {say('Load more')}

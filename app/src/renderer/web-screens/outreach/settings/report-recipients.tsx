@@ -7,6 +7,7 @@ import { joined } from '../../../words/figures.ts';
 import {
   EarlierChangesNote,
   ErrorLine,
+  Failure,
   Field,
   HelpTip,
   Options,
@@ -113,11 +114,7 @@ export default function ReportRecipientsSettings() {
             {say('Shows the latest update from the mail service or WhatsApp. It may arrive with a delay.')}
           </HelpTip>
         </div>
-        {read.data && readError && (
-          <p className="failure" role="alert">
-            {readError}
-          </p>
-        )}
+        <Failure>{read.data && readError}</Failure>
         {rows.length ? (
           <ul className="aud-timeline" ref={list}>
             {rows.map((one) => {

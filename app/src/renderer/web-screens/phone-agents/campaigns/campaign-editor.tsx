@@ -3,6 +3,7 @@ import { useId, useImperativeHandle, useRef, useState, type FormEvent, type Ref 
 import { languageOf } from '../../../../shared/languages.ts';
 import { readAmount } from '../../../words/figures.ts';
 import {
+  Failure,
   formatCount,
   LockedFields,
   EarlierChangesNote,
@@ -105,11 +106,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
           {busy ? say('Saving…') : say('Save')}
         </button>
       </header>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
       <EarlierChangesNote copy={copy} />
       <LockedFields while={busy} key={copy.resetCount}>
         <CurrentFault value={fault}>

@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef, useState } from 'react';
-import { formatCount, formatPlatformTime, Icon, Loaded, useOneAction } from '../../kit/index.ts';
+import { Failure, formatCount, formatPlatformTime, Icon, Loaded, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import {
@@ -218,11 +218,7 @@ function StartButtons(props: ButtonsProps) {
   const { say } = useI18n();
   return (
     <>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
       <div className="ns-row ns-end">
         <button type="button" disabled={busy} onClick={onCancel}>
           {say('Cancel')}

@@ -1,6 +1,7 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { useState } from 'react';
 import {
+  Failure,
   Field,
   formatCount,
   Icon,
@@ -156,11 +157,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
           </Field>
         )}
       </fieldset>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
       {preview && <Preview preview={preview} />}
       <div className="ns-row ns-end">
         <button type="button" disabled={busy || !(file || pasted.trim())} onClick={look}>

@@ -5,6 +5,7 @@ import {
   Icon,
   Loaded,
   Ltr,
+  Outcome,
   Table,
   TextInput,
   useConfirmDialog,
@@ -76,11 +77,7 @@ export function DoNotCallPanel() {
           {say('Add')}
         </button>
       </form>
-      {error && (
-        <p className="failure web-told" role="alert">
-          {error}
-        </p>
-      )}
+      <Outcome error={error} />
       <Loaded read={list} errorText={(failure) => workspaceErrorText(failure, speech)}>
         {(entries) => (
           <Table

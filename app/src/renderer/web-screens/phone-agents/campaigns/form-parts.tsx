@@ -1,6 +1,6 @@
 // The parts of which the sections of the campaign form are made.
 import { createContext, useContext, type ReactNode } from 'react';
-import { Field, ParsedInput, ParsedText, TextInput } from '../../kit/index.ts';
+import { Failure, Field, ParsedInput, ParsedText, TextInput } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { FIGURES, linesOf, readFigure, type FigureName, type FormFault } from './campaign-form.ts';
 import type { CampaignAgentSettings, VoiceCampaignConfig, VoiceCampaignOptions } from './records.ts';
@@ -20,11 +20,7 @@ export const CurrentFault = createContext<FormFault | undefined>(undefined);
 export function Fault({ path }: { path: string }) {
   const fault = useContext(CurrentFault);
   if (fault?.path !== path) return null;
-  return (
-    <p className="failure" role="alert">
-      {fault.text}
-    </p>
-  );
+  return <Failure>{fault.text}</Failure>;
 }
 
 interface SettingProps {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { isolate } from '../../../words/isolate.ts';
-import { ToneBadge, toneOf, useAsShown, useConfirmDialog, useOneAction } from '../../kit/index.ts';
+import { Failure, ToneBadge, toneOf, useAsShown, useConfirmDialog, useOneAction } from '../../kit/index.ts';
 import { useI18n, useLivePoll, useRead, useScreen } from '../../runtime/index.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
@@ -218,11 +218,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           {say('Export results')}
         </button>
       </div>
-      {(error || contacts.error) && (
-        <p className="failure" role="alert">
-          {error || contacts.error}
-        </p>
-      )}
+      <Failure>{((error || contacts.error)) && (error || contacts.error)}</Failure>
       {calledNumber && <p role="status">{say('Calling you now on {0}', [isolate(calledNumber)])}</p>}
       {poll.error !== null && (
         <p className="muted" role="status">

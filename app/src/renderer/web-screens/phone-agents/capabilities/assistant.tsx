@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { isFocusLost } from '../../../controls/lost-focus.ts';
-import { useCopyOf, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import { Failure, useCopyOf, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { PanelSection } from '../panel-section.tsx';
@@ -144,11 +144,7 @@ export function CapabilityAssistant({
         <button type="button" disabled={busy || !goal.trim()} onClick={propose}>
           {busy ? say('Preparing…') : say('Suggest a setup')}
         </button>
-        {error && (
-          <p className="failure" role="alert">
-            {error}
-          </p>
-        )}
+        <Failure>{error}</Failure>
       </PanelSection>
       {proposal && (
         <Review

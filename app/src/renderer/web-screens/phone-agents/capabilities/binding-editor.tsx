@@ -1,4 +1,4 @@
-import { Field, Options, TextInput } from '../../kit/index.ts';
+import { Failure, Field, Options, TextInput } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { TickList } from '../tick-list.tsx';
@@ -51,11 +51,7 @@ export function ServiceBindingEditor({
 
   return (
     <>
-      {error !== undefined && (
-        <p className="failure" role="alert">
-          {phoneErrorText(error, say)}
-        </p>
-      )}
+      <Failure>{error !== undefined && phoneErrorText(error, say)}</Failure>
       <div className="web-grid">
         {choice(say('Application'), app_id, apps, (id) => onChange(bindingOf(id, forEveryone)))}
         {choice(say('Entity'), entity, data.entities, (id) => set({ entity: id }))}

@@ -3,6 +3,7 @@ import './capabilities.css';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import {
   EarlierChangesNote,
+  Failure,
   Loaded,
   Switch,
   useCopyOf,
@@ -112,15 +113,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
   return (
     <>
       {(error || notice) && (
-        <div className="web-told">
-          {error ? (
-            <p className="failure" role="alert">
-              {error}
-            </p>
-          ) : (
-            <p role="status">{notice}</p>
-          )}
-        </div>
+        <div className="web-told">{error ? <Failure>{error}</Failure> : <p role="status">{notice}</p>}</div>
       )}
       <EarlierChangesNote copy={copy} />
       <fieldset className="voice-calm voice-page" disabled={busy}>

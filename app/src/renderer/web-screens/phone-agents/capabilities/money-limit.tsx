@@ -1,5 +1,5 @@
 import { useId, useState } from 'react';
-import { Field, ParsedInput } from '../../kit/index.ts';
+import { Failure, Field, ParsedInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { moneyText, parseMoneyMinor } from './money.ts';
 
@@ -34,13 +34,10 @@ export function MoneyLimitInput({ label, currency, amount, onChange }: MoneyLimi
           onlyOnBlur
         />
       </Field>
-      {isWrong && (
-        <p id={noteId} className="failure" role="alert">
-          {say(
-            'Enter a positive amount with up to two decimals. The previous value is kept until corrected.',
-          )}
-        </p>
-      )}
+      <Failure id={noteId}>
+        {isWrong &&
+          say('Enter a positive amount with up to two decimals. The previous value is kept until corrected.')}
+      </Failure>
     </div>
   );
 }

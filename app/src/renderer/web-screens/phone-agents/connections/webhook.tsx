@@ -1,5 +1,6 @@
 import { useEffect, useState, type FormEvent } from 'react';
 import {
+  Failure,
   Field,
   EarlierChangesNote,
   Ltr,
@@ -84,11 +85,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
           'A signed webhook follows a confirmed lead from a real call. Explicitly select the fields to share. Simulations never send.',
         )}
       >
-        {state.disabled && (
-          <p className="failure" role="alert">
-            {say('Webhook delivery is disabled at platform level.')}
-          </p>
-        )}
+        <Failure>{state.disabled && say('Webhook delivery is disabled at platform level.')}</Failure>
         <form noValidate className="voice-part" onSubmit={submit}>
           <EarlierChangesNote copy={copy} />
           <Field label={say('HTTPS destination')}>

@@ -4,6 +4,7 @@ import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { asList, asRecord } from '../../../screens/host/index.ts';
 import {
+  Failure,
   Icon,
   EarlierChangesNote,
   UserText,
@@ -318,9 +319,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
         </header>
         <EarlierChangesNote copy={{ ...agent.copy, discard: () => agent.discard(initial) }} />
         {error ? (
-          <p className="failure" role="alert">
-            {error}
-          </p>
+          <Failure>{error}</Failure>
         ) : (
           notice &&
           !dirty && (

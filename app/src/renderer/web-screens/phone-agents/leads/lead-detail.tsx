@@ -3,17 +3,18 @@ import { useEffect, useState, type FormEvent } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import {
   EarlierChangesNote,
+  Failure,
   Field,
   formatCount,
   formatPlatformTime,
   Icon,
   Options,
-  type RunAction,
   TextInput,
   useConfirmDialog,
   useCopyOf,
   UserText,
   useWorkingCopy,
+  type RunAction,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { LEAD_STAGES, statusWord, statusWords } from '../activity/statuses.ts';
@@ -264,11 +265,7 @@ function FollowUpForm({ form, isChanged, busy, notice, onChange, onSave }: FormP
           onChange={({ target }) => onChange({ notes: target.value })}
         />
       </Field>
-      {isHalfTyped && (
-        <p className="failure" role="alert">
-          {say('Enter a complete date or time.')}
-        </p>
-      )}
+      <Failure>{isHalfTyped && say('Enter a complete date or time.')}</Failure>
       <div className="ns-row">
         <button type="submit" className="primary" disabled={busy || !isChanged}>
           {say('Save follow-up')}

@@ -5,6 +5,7 @@ import type { FlowRun, Source } from '../activity/records.ts';
 import {
   ErrorLine,
   Options,
+  Outcome,
   Placeholder,
   RefreshButton,
   Segments,
@@ -114,16 +115,7 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   ];
   return (
     <div className="voice-page">
-      {acts.error && (
-        <p className="failure web-told" role="alert">
-          {acts.error}
-        </p>
-      )}
-      {acts.notice && (
-        <p className="web-told" role="status">
-          {acts.notice}
-        </p>
-      )}
+      <Outcome notice={acts.notice} error={acts.error} />
       {run && (
         <ConversationReview
           run={run}

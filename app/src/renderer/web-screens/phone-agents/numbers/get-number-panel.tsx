@@ -5,6 +5,7 @@ import {
   Field,
   Icon,
   Ltr,
+  Outcome,
   Placeholder,
   TextInput,
   useAsShown,
@@ -142,11 +143,7 @@ export function GetNumberPanel(props: Props) {
           'The number belongs to your business alone. Calls to it reach the voice agent you connect, and campaigns can call from it. It is paid monthly from the call balance.',
         )}
       </p>
-      {error && (
-        <p className="failure web-told" role="alert">
-          {error}
-        </p>
-      )}
+      <Outcome error={error} />
       {!offers.data &&
         (offers.error === undefined ? (
           <Placeholder label={say('Loading countries and prices…')} rows={3} />

@@ -1,6 +1,6 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
-import { Field, Options, TextInput } from '../../kit/index.ts';
+import { Failure, Field, Options, TextInput } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import type { FlowSettingsProps } from '../panel-props.ts';
@@ -59,11 +59,7 @@ function Voice({ doc, setDoc }: FlowSettingsProps) {
   ];
   return (
     <>
-      {catalog.error !== undefined && (
-        <p className="failure" role="alert">
-          {phoneErrorText(catalog.error, say)}
-        </p>
-      )}
+      <Failure>{catalog.error !== undefined && phoneErrorText(catalog.error, say)}</Failure>
       <div className="web-grid">
         <Field label={say('Voice')}>
           <select value={voiceValue(voice)} onChange={({ target }) => set(voiceOfValue(target.value))}>

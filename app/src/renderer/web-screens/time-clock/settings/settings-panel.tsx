@@ -2,6 +2,7 @@ import { useEffect, useMemo, type ReactNode } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import {
   EarlierChangesNote,
+  Failure,
   Field,
   HeaderActions,
   NumberInput,
@@ -94,11 +95,7 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
           {t('save')}
         </button>
       </HeaderActions>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
       <EarlierChangesNote copy={copy} />
       <div className="tc-settings" key={copy.resetCount}>
         <Group title={t('business')}>

@@ -1,6 +1,13 @@
 import { useEffect, useMemo, useState } from 'react';
 import { joined } from '../../../../words/figures.ts';
-import { isApproved, Loaded, useOneAction, useSecretPanel, useWorkingCopy } from '../../../kit/index.ts';
+import {
+  isApproved,
+  Loaded,
+  Outcome,
+  useOneAction,
+  useSecretPanel,
+  useWorkingCopy,
+} from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
 import { useI18n, useRead, useScreen } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
@@ -82,11 +89,7 @@ export default function EventConnections() {
           'Connect registrations or purchases from your app or another system to a list and Flow. Choose once what happens for each new member.',
         )}
       </p>
-      {(error || notice) && (
-        <p className="failure web-told" role="alert">
-          {error || notice}
-        </p>
-      )}
+      <Outcome error={error || notice} />
       {secrets}
       <Loaded read={all} rows={1}>
         {(connections) => (
