@@ -50,18 +50,27 @@ export const Switch = ({
 interface TextInputProps extends InputProps {
   value: string;
   onChange(text: string): void;
-  type?: 'text' | 'email' | 'tel' | 'url' | 'date' | 'time' | 'datetime-local';
+  type?: 'text' | 'email' | 'tel' | 'url' | 'date' | 'time' | 'datetime-local' | 'search';
 }
 
 /** Text fields take the direction of what is typed in them. */
 export const TextInput = ({ onChange, type = 'text', ...rest }: TextInputProps) => (
   <input
-    dir={type === 'text' ? 'auto' : undefined}
+    dir={type === 'text' || type === 'search' ? 'auto' : undefined}
     max={latestDate[type]}
     {...rest}
     type={type}
     onChange={({ target }: ChangeEvent<HTMLInputElement>) => onChange(target.value)}
   />
+);
+
+interface SearchInputProps extends Omit<TextInputProps, 'type'> {
+  label: string;
+}
+
+/** A field that narrows a list while the owner types. `SearchForm` searches once it is submitted. */
+export const SearchInput = ({ label, ...rest }: SearchInputProps) => (
+  <TextInput className="web-search" aria-label={label} placeholder={label} {...rest} type="search" />
 );
 
 /**

@@ -6,6 +6,7 @@ import {
   formatDateOrDash,
   HeaderActions,
   Icon,
+  SearchInput,
   UserText,
   Placeholder,
   Table,
@@ -22,19 +23,15 @@ import type { AudienceList } from '../records.ts';
 import { NewListPanel } from './new-list-builder.tsx';
 
 /** A search field. Filtering thousands of rows is a React transition, so that each typed letter shows at once. */
-function SearchInput({ label, onSearch }: { label: string; onSearch(text: string): void }) {
+function ListSearch({ label, onSearch }: { label: string; onSearch(text: string): void }) {
   const [typed, setTyped] = useState('');
   return (
-    <input
-      type="search"
-      dir="auto"
-      className="web-search"
-      aria-label={label}
-      placeholder={label}
+    <SearchInput
+      label={label}
       value={typed}
-      onChange={({ target: { value } }) => {
-        setTyped(value);
-        startTransition(() => onSearch(value));
+      onChange={(text) => {
+        setTyped(text);
+        startTransition(() => onSearch(text));
       }}
     />
   );
@@ -153,7 +150,7 @@ export default function ListDirectory() {
         </button>
       </HeaderActions>
       <div className="web-toolbar">
-        <SearchInput key={clearings} label={tx('directory.searchLists')} onSearch={setSearch} />
+        <ListSearch key={clearings} label={tx('directory.searchLists')} onSearch={setSearch} />
         <span className="web-end">
           {view === 'table' && <ColumnsPicker tableId="lists" columns={columns} />}
           <ViewToggle value={view} onChange={setView} />

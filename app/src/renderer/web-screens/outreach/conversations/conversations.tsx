@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import {
   ErrorLine,
@@ -6,6 +7,7 @@ import {
   formatMessageTime,
   lastPage,
   Ltr,
+  SearchInput,
   UserText,
   Pager,
   Placeholder,
@@ -114,15 +116,7 @@ export default function Conversations({ query }: SectionProps) {
     <div className="aud-conversations" ref={setListBox}>
       <WideBox value={listBox}>
         <div className="web-toolbar">
-          <input
-            type="search"
-            dir="auto"
-            className="web-search"
-            aria-label={tx('placeholder.search')}
-            placeholder={tx('placeholder.search')}
-            value={typed}
-            onChange={({ target }) => setTyped(target.value)}
-          />
+          <SearchInput label={tx('placeholder.search')} value={typed} onChange={setTyped} />
           <select
             aria-label={say('Sort by')}
             value={`${ask.sort.key} ${ask.sort.direction}`}
@@ -156,7 +150,7 @@ export default function Conversations({ query }: SectionProps) {
           ))}
         </div>
         {read.error !== undefined && !shown ? (
-          <ErrorLine text={Object(read.error).message} onRetry={() => read.reload()} />
+          <ErrorLine text={messageOf(read.error)} onRetry={() => read.reload()} />
         ) : !shown ? (
           <Placeholder />
         ) : (
@@ -308,6 +302,6 @@ function useSelected(key: string, rows: WhatsAppConversation[]) {
   });
   const selected = listed ?? (read.data?.key === key ? read.data : undefined);
   if (selected) kept.current = selected;
-  const error = read.error === undefined ? '' : (Object(read.error).message as string);
+  const error = read.error === undefined ? '' : messageOf(read.error);
   return { selected: kept.current?.key === key ? kept.current : undefined, error };
 }

@@ -5,6 +5,7 @@ import {
   ErrorLine,
   formatCount,
   HelpTip,
+  SearchInput,
   UserText,
   Pager,
   Placeholder,
@@ -120,14 +121,11 @@ export default function AudiencePermissions() {
           }}
         />
         <div className="web-toolbar">
-          <input
-            type="search"
-            dir="auto"
-            className="web-search"
-            aria-label={say('Search contacts')}
+          <SearchInput
+            label={say('Search contacts')}
             placeholder={say('Search name, phone or email')}
             value={ask.search}
-            onChange={({ target }) => setAsk({ ...ask, search: target.value, page: 0 })}
+            onChange={(text) => setAsk({ ...ask, search: text, page: 0 })}
           />
           <RefreshButton onClick={() => read.reload()} />
           <HelpTip label={say('Consent and restrictions')}>

@@ -1,12 +1,12 @@
 import { useMemo, type ReactNode } from 'react';
 import {
-  type Column,
   ColumnsPicker,
   formatCount,
   HeaderActions,
   Icon,
   Options,
   Placeholder,
+  SearchInput,
   shortenText,
   statusLabel,
   statusTone,
@@ -15,6 +15,7 @@ import {
   UserText,
   useStoredView,
   ViewToggle,
+  type Column,
 } from '../../kit/index.ts';
 import { languageDisplayName, templateDisplayName } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -181,15 +182,7 @@ export function TemplateLibrary(props: Props) {
     <div className="aud-panel">
       <HeaderActions>{create}</HeaderActions>
       <div className="web-toolbar">
-        <input
-          type="search"
-          dir="auto"
-          className="web-search"
-          aria-label={say('Search templates')}
-          placeholder={say('Search templates')}
-          value={search}
-          onChange={({ target }) => onSearch(target.value)}
-        />
+        <SearchInput label={say('Search templates')} value={search} onChange={onSearch} />
         <select
           aria-label={say('Filter templates')}
           value={filter}

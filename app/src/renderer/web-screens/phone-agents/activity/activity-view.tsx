@@ -3,6 +3,7 @@ import { searchable } from '../../../words/searchable.ts';
 import {
   formatCount,
   formatPlatformTime,
+  SearchInput,
   Segments,
   StatTile,
   useRowsOnScroll,
@@ -99,14 +100,11 @@ function Requests({ requests, onInspect, onStatus }: RequestsProps) {
       <header className="voice-heading">
         <h3>{say('Request inbox')}</h3>
         <div className="web-toolbar">
-          <input
-            type="search"
-            dir="auto"
-            className="web-search"
-            aria-label={say('Search requests')}
+          <SearchInput
+            label={say('Search requests')}
             placeholder={say('Search name or detail…')}
             value={typed}
-            onChange={({ target }) => setTyped(target.value)}
+            onChange={setTyped}
           />
           <select
             aria-label={say('Filter by status')}

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { Ltr, Options, Placeholder, RefreshButton, Table, UserText } from '../../kit/index.ts';
+import { Ltr, Options, Placeholder, RefreshButton, SearchInput, Table, UserText } from '../../kit/index.ts';
 import { useI18n, useWhileShown } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import { workspaceErrorText } from './errors.ts';
@@ -61,14 +61,11 @@ export function ContactsPanel({ contacts: { rows, error, filter, setFilter, relo
           <option value="">{say('All states')}</option>
           <Options of={Object.entries(states)} />
         </select>
-        <input
-          type="search"
-          className="web-search"
-          dir="auto"
-          aria-label={say('Search')}
+        <SearchInput
+          label={say('Search')}
           placeholder={say('Name or phone')}
           value={filter.q}
-          onChange={({ target }) => setFilter({ ...filter, q: target.value })}
+          onChange={(text) => setFilter({ ...filter, q: text })}
         />
         <RefreshButton onClick={reload} />
       </div>
