@@ -47,6 +47,20 @@ export const Switch = ({
   </label>
 );
 
+interface TickProps {
+  label: ReactNode;
+  checked: boolean;
+  onChange(isOn: boolean): void;
+}
+
+/** A checkbox before its label. */
+export const Tick = ({ label, checked, onChange }: TickProps) => (
+  <label className="web-tick">
+    <input type="checkbox" checked={checked} onChange={({ target }) => onChange(target.checked)} />
+    {label}
+  </label>
+);
+
 interface TextInputProps extends InputProps {
   value: string;
   onChange(text: string): void;

@@ -12,7 +12,7 @@ export { ColumnPreferencesProvider, ColumnsPicker, type ColumnViews } from './co
 export { useConfirmDialog } from './confirm.ts';
 export { deferredFeature } from './deferred-feature.tsx';
 export { Dialog } from './dialog.tsx';
-export { Field, NumberInput, numberText, ParsedInput, readNumber, SearchInput, Switch, TextInput } from './fields.tsx';
+export { Field, NumberInput, numberText, ParsedInput, readNumber, SearchInput, Switch, TextInput, Tick } from './fields.tsx';
 export { useFocusBack } from './focus-back.ts';
 export { useRowsOnScroll } from './rows-on-scroll.ts';
 export { Guard } from './guard.tsx';

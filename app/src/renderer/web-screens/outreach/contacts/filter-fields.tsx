@@ -5,6 +5,7 @@ import {
   HelpTip,
   Ltr,
   NumberInput,
+  Tick,
   UserText,
   readNumber,
   TextInput,
@@ -84,14 +85,11 @@ export function EngagementFilterFields({ filters, onChange }: Props) {
         {count(say('Minimum messages'), 'min_messages', 1)}
         {count(say('Maximum messages (optional)'), 'max_messages', null)}
       </div>
-      <label className="aud-check">
-        <input
-          type="checkbox"
-          checked={engagement.exclude_suspected !== false}
-          onChange={({ target }) => set({ exclude_suspected: target.checked })}
-        />
-        {say('Exclude suspected automated activity')}
-      </label>
+      <Tick
+        label={say('Exclude suspected automated activity')}
+        checked={engagement.exclude_suspected !== false}
+        onChange={(exclude_suspected) => set({ exclude_suspected })}
+      />
       {engagement.campaign_id && <p>{say('Selected campaign: {0}', [engagement.campaign_id])}</p>}
       {engagement.url && <Ltr text={engagement.url} />}
       <div className="ns-row">

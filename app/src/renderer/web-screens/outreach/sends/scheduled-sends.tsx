@@ -7,6 +7,7 @@ import {
   formatCount,
   HeaderActions,
   Outcome,
+  Tick,
   UserText,
   Placeholder,
   RefreshButton,
@@ -198,14 +199,11 @@ export default function ScheduledSendsAgenda() {
           value={ask.channel}
           onChange={(channel) => narrow({ channel })}
         />
-        <label className="aud-check">
-          <input
-            type="checkbox"
-            checked={ask.withPast}
-            onChange={({ target }) => narrow({ withPast: target.checked })}
-          />
-          {say('Include past sends')}
-        </label>
+        <Tick
+          label={say('Include past sends')}
+          checked={ask.withPast}
+          onChange={(withPast) => narrow({ withPast })}
+        />
         <RefreshButton
           disabled={isLoading}
           onClick={() => {

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { messageOf } from '../../../../shared/error-mark.ts';
 import {
   ErrorLine,
   Failure,
@@ -8,6 +9,7 @@ import {
   Options,
   Placeholder,
   Table,
+  Tick,
 } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
@@ -65,14 +67,11 @@ export default function AudienceActivityLog() {
         {choice(say('Outcome'), say('All outcomes'), outcomes, status, 'status')}
         {choice(say('Source'), say('All sources'), sources, source, 'source')}
         {admin.data && (
-          <label className="aud-check">
-            <input
-              type="checkbox"
-              checked={isForAll}
-              onChange={({ target }) => narrow({ isForAll: target.checked })}
-            />
-            {say('All accounts · administrator')}
-          </label>
+          <Tick
+            label={say('All accounts · administrator')}
+            checked={isForAll}
+            onChange={(isForAll) => narrow({ isForAll })}
+          />
         )}
         <button type="button" className="ghost" onClick={() => read.reload({ quiet: true })}>
           <Icon name="refresh" />
@@ -85,7 +84,7 @@ export default function AudienceActivityLog() {
         )}
       </p>
       {read.error !== undefined && (
-        <ErrorLine text={Object(read.error).message} onRetry={() => read.reload({ quiet: !!read.data })} />
+        <ErrorLine text={messageOf(read.error)} onRetry={() => read.reload({ quiet: !!read.data })} />
       )}
       {diagnostics && (
         <div role="group" aria-label={say('Failures in the last 24 hours')} className="aud-diagnostics">
@@ -150,7 +149,7 @@ export default function AudienceActivityLog() {
           }}
         />
       )}
-      <Failure>{moreError !== undefined && Object(moreError).message}</Failure>
+      <Failure>{moreError !== undefined && messageOf(moreError)}</Failure>
       {hasMore && (
         <button type="button" disabled={isLoadingMore} onClick={loadMore}>
           {say('Load more')}

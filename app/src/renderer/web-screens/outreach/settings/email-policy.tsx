@@ -8,6 +8,7 @@ import {
   Outcome,
   ParsedInput,
   TextInput,
+  Tick,
   useOneAction,
   useWorkingCopy,
 } from '../../kit/index.ts';
@@ -103,14 +104,11 @@ function Policy({ first }: { first: EmailPolicy }) {
           '0 means unlimited. Applies across campaigns and flows in this business. Excess messages wait until the next available time.',
         )}
       </p>
-      <label className="aud-check">
-        <input
-          type="checkbox"
-          checked={policy.require_confirmation === true}
-          onChange={({ target }) => set({ require_confirmation: target.checked })}
-        />
-        {say('Send only to recipients who confirmed by email')}
-      </label>
+      <Tick
+        label={say('Send only to recipients who confirmed by email')}
+        checked={policy.require_confirmation === true}
+        onChange={(require_confirmation) => set({ require_confirmation })}
+      />
       {policy.require_confirmation === true && (
         <p className="ns-faint">
           {say(

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../../shared/error-mark.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { useEffect } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
@@ -5,7 +6,6 @@ import { endCopies } from '../../../controls/working-copy.ts';
 import { joined } from '../../../words/figures.ts';
 import { t } from '../../../words/lookup.ts';
 import {
-  type Column,
   ColumnsPicker,
   Dialog,
   ErrorLine,
@@ -18,11 +18,13 @@ import {
   Options,
   Table,
   TextInput,
+  Tick,
   ToneBadge,
   useDialogSubject,
   useOneAction,
   UserText,
   useWorkingCopy,
+  type Column,
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
@@ -141,9 +143,7 @@ export default function WhatsAppReplyRules() {
           {say('New rule')}
         </button>
       </div>
-      {read.data && read.error !== undefined && (
-        <ErrorLine text={Object(read.error).message} onRetry={refresh} />
-      )}
+      {read.data && read.error !== undefined && <ErrorLine text={messageOf(read.error)} onRetry={refresh} />}
       <Loaded read={read}>
         {(answer) => (
           <>
@@ -366,14 +366,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
           </p>
         </>
       )}
-      <label className="aud-check">
-        <input
-          type="checkbox"
-          checked={form.enabled}
-          onChange={({ target }) => set({ enabled: target.checked })}
-        />
-        {say('Enabled')}
-      </label>
+      <Tick label={say('Enabled')} checked={form.enabled} onChange={(enabled) => set({ enabled })} />
     </Dialog>
   );
 }

@@ -1,5 +1,5 @@
 import { asList, asText } from '../../../screens/host/index.ts';
-import { Field, isApproved, TextInput } from '../../kit/index.ts';
+import { Field, isApproved, TextInput, Tick } from '../../kit/index.ts';
 import { EmailContentEditor } from '../../messages/email-editor.tsx';
 import EmailPreview from '../../messages/email-preview.tsx';
 import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
@@ -10,7 +10,7 @@ import { useI18n } from '../../runtime/index.ts';
 import { useJourneyWords } from '../words.ts';
 import { normalizeNodeType, type Data, type JourneyNode } from '../model/graph.ts';
 import type { JourneyApi } from '../requests.ts';
-import { NumberField, Select, Tick } from './fields.tsx';
+import { NumberField, Select } from './fields.tsx';
 
 interface Props {
   api: JourneyApi;

@@ -6,6 +6,7 @@ import {
   Field,
   LockedFields,
   TextInput,
+  Tick,
   useCopyOf,
   useOneAction,
   useWorkingCopy,
@@ -18,7 +19,7 @@ import { joined } from '../../../words/figures.ts';
 import { isAdvancedType } from '../model/advanced-steps.ts';
 import type { Data } from '../model/graph.ts';
 import type { JourneyApi } from '../requests.ts';
-import { NumberField, Select, TextArea, Tick } from './fields.tsx';
+import { NumberField, Select, TextArea } from './fields.tsx';
 
 interface Props {
   api: JourneyApi;

@@ -55,19 +55,6 @@ export const NumberField = ({
   </Field>
 );
 
-interface TickProps {
-  label: ReactNode;
-  checked: boolean;
-  onChange(isOn: boolean): void;
-}
-
-export const Tick = ({ label, checked, onChange }: TickProps) => (
-  <label className="journey-tick">
-    <input type="checkbox" checked={checked} onChange={({ target }) => onChange(target.checked)} />
-    {label}
-  </label>
-);
-
 interface TextAreaProps {
   label: ReactNode;
   value: string;

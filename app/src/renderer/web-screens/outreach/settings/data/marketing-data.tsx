@@ -15,11 +15,12 @@ import {
   Outcome,
   ParsedInput,
   readNumber,
-  type RunAction,
   TextInput,
+  Tick,
   useOneAction,
   UserText,
   useWorkingCopy,
+  type RunAction,
 } from '../../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
@@ -52,13 +53,7 @@ interface ValueProps {
 
 /** A field for one value, by the value's type. An emptied number gives an empty text. */
 function DataValue({ type, value, onChange, label }: ValueProps) {
-  if (type === 'boolean')
-    return (
-      <label className="aud-check">
-        <input type="checkbox" checked={value === true} onChange={({ target }) => onChange(target.checked)} />
-        {label}
-      </label>
-    );
+  if (type === 'boolean') return <Tick label={label} checked={value === true} onChange={onChange} />;
   return (
     <Field label={label} className={type === 'number' ? '' : 'web-long'}>
       {type === 'number' ? (

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type ReactNode } from 'react';
 import { messageOf } from '../../../../../shared/error-mark.ts';
 import { joined } from '../../../../words/figures.ts';
-import { Field, Options, TextInput } from '../../../kit/index.ts';
+import { Field, Options, TextInput, Tick } from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
 import { useI18n } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
@@ -200,10 +200,7 @@ interface GroupProps {
 
 const Group = ({ label, title, isOn, onTurn, children }: GroupProps) => (
   <>
-    <label className="aud-check">
-      <input type="checkbox" checked={isOn} onChange={({ target }) => onTurn(target.checked)} />
-      {label}
-    </label>
+    <Tick label={label} checked={isOn} onChange={onTurn} />
     {isOn && (
       <fieldset className="aud-variable">
         <legend>{title}</legend>
@@ -292,14 +289,11 @@ function ObservationFields({ value, onChange }: PartProps<ConnectionForm['observ
         <summary>{say('Map provider event names')}</summary>
         <Paths paths={value.names} onChange={(names) => set({ names })} labels={kinds} />
       </details>
-      <label className="aud-check">
-        <input
-          type="checkbox"
-          checked={value.stopsOnOptOut}
-          onChange={({ target }) => set({ stopsOnOptOut: target.checked })}
-        />
-        {say('Stop messaging on this channel after an unsubscribe or spam report')}
-      </label>
+      <Tick
+        label={say('Stop messaging on this channel after an unsubscribe or spam report')}
+        checked={value.stopsOnOptOut}
+        onChange={(stopsOnOptOut) => set({ stopsOnOptOut })}
+      />
       <p className="ns-faint">
         {say(
           'This records the suppression source and stops future sends on the chosen channel. External events never restore permission.',
