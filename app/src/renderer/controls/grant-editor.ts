@@ -4,6 +4,7 @@ import './panel-form.css';
 import { button } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { isUnderWay } from '../shared/under-way.ts';
+import { withOrWithout } from '../shared/with-or-without.ts';
 import { t } from '../words/lookup.ts';
 import { makeToggle } from './fields.ts';
 import { oneWrite } from './one-write.ts';
@@ -33,8 +34,7 @@ export function grantEditor({ agents, granted, now, save, held }: Grants): Grant
 
   function change(agentId: string, isWanted: boolean) {
     const saved = lastSave.then(async () => {
-      const others = ((await now?.()) ?? inForce).filter((id) => id !== agentId);
-      const next = isWanted ? [...others, agentId] : others;
+      const next = withOrWithout((await now?.()) ?? inForce, agentId, isWanted);
       try {
         await save(next, agentId, isWanted);
         inForce = next;

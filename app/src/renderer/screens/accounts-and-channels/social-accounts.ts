@@ -1,4 +1,5 @@
 // The business's accounts on social networks as the platform keeps them, and which agents may post with each.
+import { withOrWithout } from '../../shared/with-or-without.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
 import type { Agent, SharedLists } from './frame.ts';
@@ -69,10 +70,9 @@ export const socialAccounts = (ctx: Caller, pools: Pick<SharedLists, 'workers' |
       for (const agent of await pools.workers()) {
         const wanted = changes.get(agent.id);
         if (wanted === undefined || wanted === isLinked(agent, account)) continue;
-        const others = (agent.socialAccounts[network] ?? []).filter((id) => id !== account.id);
         await ctx.api('POST', route`/api/agents/${agent.id}/social-accounts`, {
           platform: network,
-          account_ids: wanted ? [...others, account.id] : others,
+          account_ids: withOrWithout(agent.socialAccounts[network] ?? [], account.id, wanted),
         });
       }
     } finally {

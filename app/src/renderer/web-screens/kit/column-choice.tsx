@@ -1,5 +1,6 @@
 // Which columns the owner wants to see in each table. The platform stores this choice for the account.
 import { createContext, useContext, type ReactNode } from 'react';
+import { withOrWithout } from '../../shared/with-or-without.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { useWideScreen } from './box-width.ts';
 import { Icon } from './icon.tsx';
@@ -118,11 +119,7 @@ export function ColumnsPicker({ tableId, columns, absentColumns = [], columnsFro
                     type="checkbox"
                     checked={isFixed(column, at) || selected.includes(column.id)}
                     disabled={isHeld || isFixed(column, at)}
-                    onChange={({ target }) =>
-                      choose(
-                        target.checked ? [...selected, column.id] : selected.filter((id) => id !== column.id),
-                      )
-                    }
+                    onChange={({ target }) => choose(withOrWithout(selected, column.id, target.checked))}
                   />
                   {column.label}
                 </label>

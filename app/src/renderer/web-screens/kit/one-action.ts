@@ -4,6 +4,7 @@ import { rowNameAt } from '../../controls/named-rows.ts';
 import { reportLateFailure } from '../../controls/late-failures.ts';
 import { untilSignedIn } from '../../shared/signed-out.ts';
 import { markUnderWay, isUnderWay } from '../../shared/under-way.ts';
+import { withOrWithout } from '../../shared/with-or-without.ts';
 import { ScreenStage } from '../runtime/screen.ts';
 import { useFocusBack } from './focus-back.ts';
 
@@ -92,9 +93,7 @@ export function useOneAction(
     /** Like `run`, but for actions such as stopping, which may start while others run, but one at a time per name. */
     const stop: ReturnType<typeof runner> = (action, name = 'stop', after) => {
       const known = stops.get(name);
-      const own =
-        known ??
-        runner((now) => setStopping((all) => (now ? [...all, name] : all.filter((one) => one !== name))));
+      const own = known ?? runner((now) => setStopping((all) => withOrWithout(all, name, !!now)));
       if (!known) stops.set(name, own);
       return own(action, name, after);
     };

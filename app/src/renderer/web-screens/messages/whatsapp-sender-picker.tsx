@@ -1,5 +1,6 @@
 import './messages.css';
 import { useState } from 'react';
+import { withOrWithout } from '../../shared/with-or-without.ts';
 import { Ltr, UserText } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { selectedSenderIds, type MessageForm, type MessageProps } from './message-form.ts';
@@ -23,7 +24,7 @@ export function WhatsAppSenderPicker<Form extends MessageForm>(props: Props<Form
   const chosen = selectedSenderIds(value);
 
   function choose(id: string, isOn: boolean) {
-    const ids = isOn ? [...chosen, id] : chosen.filter((one) => one !== id);
+    const ids = withOrWithout(chosen, id, isOn);
     onChange({
       ...value,
       sender_phone_number_ids: ids,

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { withOrWithout } from '../../shared/with-or-without.ts';
 import { useRowsOnScroll } from '../kit/index.ts';
 
 interface TickListProps {
@@ -25,9 +26,7 @@ export function TickList({ legend, options, chosen, onChange, most = Infinity, c
             type="checkbox"
             checked={chosen.includes(id)}
             disabled={!chosen.includes(id) && chosen.length >= most}
-            onChange={({ target }) =>
-              onChange(target.checked ? [...chosen, id] : chosen.filter((one) => one !== id))
-            }
+            onChange={({ target }) => onChange(withOrWithout(chosen, id, target.checked))}
           />
           <bdi>{name}</bdi>
         </label>

@@ -7,6 +7,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { withOrWithout } from '../../../shared/with-or-without.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate } from '../../../words/isolate.ts';
 import { readTeam } from '../../chat/agents/index.ts';
@@ -35,8 +36,7 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
       latest = (await readLogins(own)).find(({ id }) => id === login.id);
       if (!latest) throw new Error('login not found');
       for (const secret of latest.secrets) {
-        const others = (secret.agent_ids ?? []).filter((id) => id !== agentId);
-        const next = isWanted ? [...others, agentId] : others;
+        const next = withOrWithout(secret.agent_ids ?? [], agentId, isWanted);
         await own.setSecretGrants(secret.id, next);
         secret.agent_ids = next;
       }

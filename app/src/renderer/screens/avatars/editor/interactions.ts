@@ -1,5 +1,6 @@
 // What the avatar does in a call besides talking: it shows things, fills a form, asks an agent, and follows up.
-import { asList, asRecord, asText, h, listIn, repaint } from '../../host/index.ts';
+import { withOrWithout } from '../../../shared/with-or-without.ts';
+import { asList, asText, h, listIn, repaint, texts } from '../../host/index.ts';
 import { button, field, note, type Child } from '../../kits/making/index.ts';
 import { t, word } from '../words.ts';
 import { check, choice, group, hint, textBox } from './controls.ts';
@@ -19,10 +20,7 @@ interface Agent {
   description: string;
 }
 
-const readAgent = (value: unknown): Agent => {
-  const { id, name, description } = asRecord(value);
-  return { id: asText(id), name: asText(name), description: asText(description) };
-};
+const readAgent = (value: unknown): Agent => texts(value, 'id', 'name', 'description');
 
 export function interactionsTab(editor: Editor) {
   const { ctx, config, change, open, routes } = editor;
@@ -67,8 +65,7 @@ export function interactionsTab(editor: Editor) {
         'interaction.canvas_components',
         t(`a:interactionCopy.canvasLabels.${kind}`),
         kinds.includes(kind),
-        (isOn) =>
-          set('canvas_components', isOn ? [...kinds, kind] : kinds.filter((one) => one !== kind), true),
+        (isOn) => set('canvas_components', withOrWithout(kinds, kind, isOn), true),
       );
     return [
       ...card,

@@ -8,6 +8,7 @@ import { button } from '../../../shared/element.ts';
 import { grownList } from '../../../shared/long-list.ts';
 import { liveRows, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { withOrWithout } from '../../../shared/with-or-without.ts';
 import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
 import { fill, h, partOf } from '../../host/index.ts';
 import { failureText, networkIds, networkLabel } from '../../kits/social/index.ts';
@@ -169,7 +170,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
     const box = h('input', {
       type: 'checkbox',
       onchange() {
-        picked = box.checked ? [...picked, id] : picked.filter((one) => one !== id);
+        picked = withOrWithout(picked, id, box.checked);
         paint();
       },
     });

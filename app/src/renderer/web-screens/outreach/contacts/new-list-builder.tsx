@@ -1,4 +1,5 @@
 import { memo, useState } from 'react';
+import { withOrWithout } from '../../../shared/with-or-without.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import {
   ErrorLine,
@@ -131,9 +132,12 @@ export function NewListBuilder(props: BuilderProps) {
             />
           </Field>
         </div>
-        <Failure>{isTaken && say(
+        <Failure>
+          {isTaken &&
+            say(
               'A list with this name already exists. Choose another name or add contacts to the existing list.',
-            )}</Failure>
+            )}
+        </Failure>
         <fieldset className="aud-fields" disabled={isFixed}>
           <legend>{say('Contact source')}</legend>
           <Segments names={sources} value={source} onChange={(chosen) => set({ source: chosen })} />
@@ -250,9 +254,7 @@ const ExistingContacts = memo(function ExistingContacts({
                 <input
                   type="checkbox"
                   checked={chosen.includes(id)}
-                  onChange={({ target }) =>
-                    set({ list_ids: target.checked ? [...chosen, id] : chosen.filter((one) => one !== id) })
-                  }
+                  onChange={({ target }) => set({ list_ids: withOrWithout(chosen, id, target.checked) })}
                 />
                 <UserText text={name} /> <span className="muted">{formatCount(contacts_count, lang)}</span>
               </label>

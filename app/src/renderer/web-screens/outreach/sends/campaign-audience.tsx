@@ -1,4 +1,5 @@
 import { memo, useMemo, useRef, useState } from 'react';
+import { withOrWithout } from '../../../shared/with-or-without.ts';
 import { isSame } from '../../../controls/working-copy.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
@@ -175,9 +176,7 @@ const ListChoice = memo(
                 <input
                   type="checkbox"
                   checked={chosen.includes(id)}
-                  onChange={({ target }) =>
-                    onChange(target.checked ? [...chosen, id] : chosen.filter((one) => one !== id))
-                  }
+                  onChange={({ target }) => onChange(withOrWithout(chosen, id, target.checked))}
                 />
                 <span className="ns-grow">
                   <UserText text={name} />

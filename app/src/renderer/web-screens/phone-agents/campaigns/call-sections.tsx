@@ -1,5 +1,6 @@
 // Sections of the campaign form: outcomes, the agent's first words, times and phone numbers of the calls, and pace.
 import type { Ref } from 'react';
+import { withOrWithout } from '../../../shared/with-or-without.ts';
 import { Icon, Ltr, Options, ParsedInput, TextInput, weekdayName } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { useItemFocus } from '../item-focus.ts';
@@ -228,7 +229,7 @@ export function TimingSection({ config, set, options, say, lang, onGetNumber }: 
             checked={chosen.includes(number)}
             onChange={(isTicked) =>
               set({
-                caller_numbers: isTicked ? [...chosen, number] : chosen.filter((one) => one !== number),
+                caller_numbers: withOrWithout(chosen, number, isTicked),
               })
             }
           />

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { withOrWithout } from '../../../shared/with-or-without.ts';
 import { Field, Icon, UserText, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { StepKind, VoiceFlowDocument } from '../records.ts';
@@ -64,9 +65,7 @@ export function StepInspector({ document, selected, onChange, onSelect }: Props)
                 checked={step.required.includes(key)}
                 onChange={({ target }) =>
                   change({
-                    required: target.checked
-                      ? [...step.required, key]
-                      : step.required.filter((one) => one !== key),
+                    required: withOrWithout(step.required, key, target.checked),
                   })
                 }
               />

@@ -1,3 +1,4 @@
+import { withOrWithout } from '../../../shared/with-or-without.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { Failure, Field, Options, TextInput } from '../../kit/index.ts';
@@ -148,9 +149,7 @@ function Rules({ doc, setDoc }: FlowSettingsProps) {
               checked={rules.actions.includes(action)}
               onChange={({ target }) =>
                 set({
-                  actions: target.checked
-                    ? [...rules.actions, action]
-                    : rules.actions.filter((granted) => granted !== action),
+                  actions: withOrWithout(rules.actions, action, target.checked),
                 })
               }
             />

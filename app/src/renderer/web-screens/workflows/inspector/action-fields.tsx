@@ -1,3 +1,4 @@
+import { withOrWithout } from '../../../shared/with-or-without.ts';
 import { asList, asText } from '../../../screens/host/index.ts';
 import { Field, isApproved, TextInput, Tick } from '../../kit/index.ts';
 import { EmailContentEditor } from '../../messages/email-editor.tsx';
@@ -120,9 +121,7 @@ export function JourneyActionFields({ api, node, onChange, workflows }: Props) {
                   key={event}
                   label={tx(`workflow.event.${event}`)}
                   checked={events.includes(event)}
-                  onChange={(isOn) =>
-                    onChange({ events: isOn ? [...events, event] : events.filter((one) => one !== event) })
-                  }
+                  onChange={(isOn) => onChange({ events: withOrWithout(events, event, isOn) })}
                 />
               ))}
             </fieldset>

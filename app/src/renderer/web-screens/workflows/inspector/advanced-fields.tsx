@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { withOrWithout } from '../../../shared/with-or-without.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
 import { asList, asText } from '../../../screens/host/index.ts';
 import {
@@ -69,9 +70,7 @@ export default function AdvancedStepFields({ api, node, onChange }: Props) {
                 key={day}
                 label={name}
                 checked={days.includes(day)}
-                onChange={(isOn) =>
-                  onChange({ weekdays: isOn ? [...days, day] : days.filter((one) => one !== day) })
-                }
+                onChange={(isOn) => onChange({ weekdays: withOrWithout(days, day, isOn) })}
               />
             ))}
           </div>

@@ -5,6 +5,7 @@ import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
 import { networkLabel } from '../../../../../shared/network-names.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../../../shared/when-different.ts';
+import { withOrWithout } from '../../../../../shared/with-or-without.ts';
 import { joined } from '../../../../../words/figures.ts';
 import { button, field, icon, input, select, textarea } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
@@ -170,8 +171,7 @@ export function formView(planner: Planner) {
       checked: draft().destinations.includes(id),
       disabled: !isUsable && !draft().destinations.includes(id),
       onchange() {
-        const rest = draft().destinations.filter((one) => one !== id);
-        draft().destinations = box.checked ? [...rest, id] : rest;
+        draft().destinations = withOrWithout(draft().destinations, id, box.checked);
         planner.paint();
       },
     });
