@@ -1,5 +1,6 @@
 // A list that comes page by page. The first page replaces the loaded entries, later ones are added.
 import type { ScreenContext } from '../host/index.ts';
+import { latestRead } from './latest-read.ts';
 
 interface Page<Item> {
   items: Item[];
@@ -25,23 +26,16 @@ export function pagedList<Item extends { id: string }>(
   read: (page: number) => Promise<Page<Item>>,
   paint: () => void,
 ) {
-  const state: Paged<Item> = { items: [], page: 0, total: 0, isLoading: false, hasFailed: false };
-  const begin = ctx.newest();
+  const reading = latestRead(ctx, paint);
+  const state: Paged<Item> = Object.assign(reading.state, { items: [], page: 0, total: 0 });
 
-  async function load(page: number) {
-    const isWanted = begin();
-    Object.assign(state, { page, isLoading: true, hasFailed: false });
-    paint();
-    try {
-      const { items, total } = await read(page);
-      if (!isWanted()) return;
-      Object.assign(state, { items: merged(page === 1 ? [] : state.items, items), total });
-    } catch {
-      if (!isWanted()) return;
-      state.hasFailed = true;
-    }
-    state.isLoading = false;
-    paint();
+  function load(page: number) {
+    state.page = page;
+    return reading.run(
+      () => read(page),
+      ({ items, total }) =>
+        Object.assign(state, { items: merged(page === 1 ? [] : state.items, items), total }),
+    );
   }
 
   return {

@@ -2,6 +2,7 @@
 import { h, repaint, waitingNote } from '../../host/index.ts';
 import { button, field, input, note, select } from '../../kits/making/index.ts';
 import type { Library } from '../library.ts';
+import { latestRead } from '../latest-read.ts';
 import { merged } from '../pages.ts';
 import { t, word } from '../words.ts';
 import { retryRow, timeOr } from './requests.ts';
@@ -22,29 +23,21 @@ interface Around {
 }
 
 export function conversationList({ ctx, routes }: Library, avatarId: string, { mode, open }: Around) {
-  const begin = ctx.newest();
+  const { state, run } = latestRead(ctx, paint);
   const filter: ConversationFilter = { status: 'all', from: '', to: '' };
   let rows: Conversation[] = [];
   let page = 1;
   let nextPage = 0;
-  let isLoading = false;
-  let hasFailed = false;
 
-  async function load(wanted = 1) {
-    const isWanted = begin();
-    [page, isLoading, hasFailed] = [wanted, true, false];
-    paint();
-    try {
-      const read = readPage(await routes.conversations(avatarId, wanted), wanted);
-      if (!isWanted()) return;
-      rows = merged(wanted === 1 ? [] : rows, read.rows);
-      nextPage = read.nextPage;
-    } catch {
-      if (!isWanted()) return;
-      hasFailed = true;
-    }
-    isLoading = false;
-    paint();
+  function load(wanted = 1) {
+    page = wanted;
+    return run(
+      async () => readPage(await routes.conversations(avatarId, wanted), wanted),
+      (read) => {
+        rows = merged(wanted === 1 ? [] : rows, read.rows);
+        nextPage = read.nextPage;
+      },
+    );
   }
 
   const heading = h('h3.ns-grow');
@@ -117,10 +110,10 @@ export function conversationList({ ctx, routes }: Library, avatarId: string, { m
       mode() === 'actions' ? 'a:interactionCopy.actionLog' : 'a:interactionCopy.conversations',
     );
     const shown = rows.filter((one) => passes(one, filter));
-    const isEmpty = !isLoading && !hasFailed && !rows.length;
+    const isEmpty = !state.isLoading && !state.hasFailed && !rows.length;
     repaint(list, () => [
-      hasFailed && retryRow(t('a:interactionCopy.conversationsLoadError'), () => load(page)),
-      isLoading && waitingNote(t('a:interactionCopy.conversationsLoading')),
+      state.hasFailed && retryRow(t('a:interactionCopy.conversationsLoadError'), () => load(page)),
+      state.isLoading && waitingNote(t('a:interactionCopy.conversationsLoading')),
       isEmpty &&
         note(
           t(nextPage ? 'a:interactionCopy.conversationsPageEmpty' : 'a:interactionCopy.conversationsEmpty'),
@@ -132,7 +125,7 @@ export function conversationList({ ctx, routes }: Library, avatarId: string, { m
           '.ns-row',
           button(t('a:interactionCopy.conversationsMore'), () => load(nextPage), {
             kind: 'plain',
-            disabled: isLoading,
+            disabled: state.isLoading,
           }),
         ),
     ]);

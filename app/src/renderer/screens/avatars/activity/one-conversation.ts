@@ -4,6 +4,7 @@ import { backButton } from '../../../controls/back-button.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { button, download, note, type Child } from '../../kits/making/index.ts';
 import { buttons } from '../editor/controls.ts';
+import { latestRead } from '../latest-read.ts';
 import type { Library } from '../library.ts';
 import { t, word } from '../words.ts';
 import { titleOf } from './conversation-list.ts';
@@ -33,27 +34,19 @@ export function oneConversation(
   row: Conversation,
   { mode, choose, back, search }: Around,
 ) {
-  const begin = ctx.newest();
+  const { state, run } = latestRead(ctx, paint);
   /** The platform's whole answer, since that is what the owner can save as a file. */
   let detail: unknown;
-  let isLoading = false;
-  let hasFailed = false;
 
-  async function load() {
-    const isWanted = begin();
-    [detail, isLoading, hasFailed] = [undefined, true, false];
-    paint();
-    try {
-      const answer = await routes.conversation(avatarId, row.id);
-      if (!isWanted()) return;
-      if (!isOf(answer, row)) throw new Error('another one');
-      detail = answer;
-    } catch {
-      if (!isWanted()) return;
-      hasFailed = true;
-    }
-    isLoading = false;
-    paint();
+  function load() {
+    detail = undefined;
+    return run(
+      () => routes.conversation(avatarId, row.id),
+      (answer) => {
+        if (!isOf(answer, row)) throw new Error('another one');
+        detail = answer;
+      },
+    );
   }
 
   const content = h('.ns-stack');
@@ -78,8 +71,8 @@ export function oneConversation(
         mode(),
         choose,
       ),
-      isLoading && waitingNote(t('a:interactionCopy.transcriptLoading')),
-      hasFailed && retryRow(t('a:interactionCopy.transcriptLoadError'), load),
+      state.isLoading && waitingNote(t('a:interactionCopy.transcriptLoading')),
+      state.hasFailed && retryRow(t('a:interactionCopy.transcriptLoadError'), load),
       !!detail &&
         h(
           '.ns-row',

@@ -12,6 +12,7 @@ import {
 import { grownList } from '../../../shared/long-list.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { button, note } from '../../kits/making/index.ts';
+import { latestRead } from '../latest-read.ts';
 import type { Library } from '../library.ts';
 import { merged } from '../pages.ts';
 import { t, word } from '../words.ts';
@@ -50,30 +51,20 @@ export const timeOr = (time: string) => fmtDate(time) || t('a:interactionCopy.ac
 
 export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLElement {
   if (!avatarId) return note(t('a:interactionCopy.activitySaveFirst'));
-  const begin = ctx.newest();
+  const { state, run } = latestRead(ctx, paint);
   let entries: Entry[] = [];
   let cursor = '';
-  let isLoading = false;
-  let hasFailed = false;
   const resolving = new Set<string>();
   const unresolved = new Set<string>();
 
-  async function load(before = '') {
-    const isWanted = begin();
-    [isLoading, hasFailed] = [true, false];
-    paint();
-    try {
-      const answer = await readUpToDate(() => routes.activity(avatarId, before), isWanted);
-      if (!isWanted()) return;
-      entries = merged(before ? entries : [], listIn(answer, 'items').map(readEntry));
-      cursor = asText(asRecord(answer).next_cursor);
-    } catch {
-      if (!isWanted()) return;
-      hasFailed = true;
-    }
-    isLoading = false;
-    paint();
-  }
+  const load = (before = '') =>
+    run(
+      (isWanted) => readUpToDate(() => routes.activity(avatarId, before), isWanted),
+      (answer) => {
+        entries = merged(before ? entries : [], listIn(answer, 'items').map(readEntry));
+        cursor = asText(asRecord(answer).next_cursor);
+      },
+    );
 
   async function resolve({ id }: Entry) {
     if (resolving.has(id)) return;
@@ -165,9 +156,9 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
   function paint() {
     if (!ctx.alive) return;
     repaint(before, () => [
-      hasFailed && retryRow(t('a:interactionCopy.activityLoadError'), () => load()),
-      isLoading && waitingNote(t('a:interactionCopy.activityLoading')),
-      !isLoading && !hasFailed && !entries.length && note(t('a:interactionCopy.activityEmpty')),
+      state.hasFailed && retryRow(t('a:interactionCopy.activityLoadError'), () => load()),
+      state.isLoading && waitingNote(t('a:interactionCopy.activityLoading')),
+      !state.isLoading && !state.hasFailed && !entries.length && note(t('a:interactionCopy.activityEmpty')),
     ]);
     shown.show(entries);
     repaint(after, () => [
@@ -176,7 +167,7 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
           '.ns-row',
           button(t('a:interactionCopy.activityMore'), () => load(cursor), {
             kind: 'plain',
-            disabled: isLoading,
+            disabled: state.isLoading,
           }),
         ),
     ]);

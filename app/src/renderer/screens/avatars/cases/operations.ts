@@ -5,6 +5,7 @@ import { formatNumber } from '../../../words/figures.ts';
 import { button, download, input, select, type Child } from '../../kits/making/index.ts';
 import { hint } from '../editor/controls.ts';
 import type { ItemCopies } from '../../../controls/working-copy.ts';
+import { latestRead } from '../latest-read.ts';
 import type { Library } from '../library.ts';
 import { t } from '../words.ts';
 import { caseRow } from './case-row.ts';
@@ -31,11 +32,9 @@ export function operationsPanel(
   drafts: ItemCopies<Review>,
   onDrafts: () => void,
 ): HTMLElement {
-  const begin = ctx.newest();
+  const { state, run } = latestRead(ctx, paint);
   let days: keyof typeof periods = 30;
   let report: Report | undefined;
-  let isLoading = false;
-  let hasFailed = false;
   let query = '';
   let filter: CaseFilter = 'all';
   let openCase = '';
@@ -50,21 +49,13 @@ export function operationsPanel(
   });
 
   /** With `isQuiet`, the old cases stay on the screen until the new ones have come. */
-  async function load({ isQuiet = false } = {}) {
-    const isWanted = begin();
-    [isLoading, hasFailed] = [!isQuiet, false];
+  function load({ isQuiet = false } = {}) {
     if (!isQuiet) [report, openCase] = [undefined, ''];
-    paint();
-    try {
-      const answer = await readUpToDate(() => routes.operations(avatarId, days), isWanted);
-      if (!isWanted()) return;
-      report = answer;
-    } catch {
-      if (!isWanted()) return;
-      hasFailed = true;
-    }
-    isLoading = false;
-    paint();
+    return run(
+      (isWanted) => readUpToDate(() => routes.operations(avatarId, days), isWanted),
+      (answer) => (report = answer),
+      { isQuiet },
+    );
   }
 
   async function save(one: Case) {
@@ -181,10 +172,10 @@ export function operationsPanel(
   function paint() {
     if (!ctx.alive) return;
     area.hidden = !report;
-    if (!report || report !== told || isLoading || hasFailed)
+    if (!report || report !== told || state.isLoading || state.hasFailed)
       repaint(facts, () => [
-        isLoading && waitingNote(),
-        hasFailed && h('p.failure', { role: 'alert' }, t('a:operationsCopy.loadError')),
+        state.isLoading && waitingNote(),
+        state.hasFailed && h('p.failure', { role: 'alert' }, t('a:operationsCopy.loadError')),
         report && figures(report),
       ]);
     told = report;

@@ -14,6 +14,7 @@ import { requestsPanel, retryRow } from '../activity/requests.ts';
 import type { Review } from '../cases/cases.ts';
 import { operationsPanel } from '../cases/operations.ts';
 import { buttons } from '../editor/controls.ts';
+import { latestRead } from '../latest-read.ts';
 import type { Library } from '../library.ts';
 import type { Avatar } from '../records.ts';
 import { t } from '../words.ts';
@@ -28,30 +29,18 @@ interface Acts {
 
 export function dashboard(library: Library, { edit }: Acts) {
   const { ctx, memory, routes } = library;
-  const begin = ctx.newest();
+  const { state, run } = latestRead(ctx, paint);
   let status = 'all';
   let sort = 'recent';
   let overview: Overview | undefined;
-  let isLoading = false;
-  let hasFailed = false;
   let identity = '';
   let chosen: { id: string; view: WorkView } | undefined;
 
-  async function load() {
-    const isWanted = begin();
-    [isLoading, hasFailed] = [true, false];
-    paint();
-    try {
-      const answer = readOverview(await routes.overview());
-      if (!isWanted()) return;
-      overview = answer;
-    } catch {
-      if (!isWanted()) return;
-      hasFailed = true;
-    }
-    isLoading = false;
-    paint();
-  }
+  const load = () =>
+    run(
+      async () => readOverview(await routes.overview()),
+      (answer) => (overview = answer),
+    );
 
   function shown(): Avatar[] {
     const wanted = searchable(memory.query.trim());
@@ -189,7 +178,7 @@ export function dashboard(library: Library, { edit }: Acts) {
   const head = h('.ns-stack');
   const headChanged = whenDifferent();
   function paintHead() {
-    const facts = [isLoading, hasFailed, overview?.sampledAt, overview?.provider];
+    const facts = [state.isLoading, state.hasFailed, overview?.sampledAt, overview?.provider];
     headChanged(facts, () =>
       repaint(head, () => {
         const at = fmtDate(overview?.sampledAt, { hour: '2-digit', minute: '2-digit' });
@@ -201,8 +190,8 @@ export function dashboard(library: Library, { edit }: Acts) {
             at && h('span.ns-faint', `${t('a:dashboardCopy.updated')} ${at}`),
             button(t('refresh'), load, { icon: 'refresh', small: true }),
           ),
-          isLoading && !overview && waitingNote(t('a:dashboardCopy.loading')),
-          hasFailed && retryRow(t('a:dashboardCopy.error'), load),
+          state.isLoading && !overview && waitingNote(t('a:dashboardCopy.loading')),
+          state.hasFailed && retryRow(t('a:dashboardCopy.error'), load),
           (provider === 'partial' || provider === 'unavailable') &&
             h('p.ns-faint', t(`a:dashboardCopy.${provider}`)),
         ];
