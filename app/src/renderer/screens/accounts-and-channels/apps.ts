@@ -15,6 +15,7 @@ import {
   h,
   listIn,
   loadedView,
+  searchInput,
   type ScreenContext,
 } from '../host/index.ts';
 import { providerTile } from '../kits/connections/index.ts';
@@ -49,13 +50,7 @@ const readConnected = (entry: unknown) => {
 const within = (answer: unknown, name: string) => listIn(asRecord(answer)[name], name);
 
 export function appsTab({ ctx, wait, clear, sayFailed }: Tab): AppsPane {
-  const search = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('appsCard.searchPlaceholder'),
-    ariaLabel: t('appsCard.searchPlaceholder'),
-    oninput: searchSoon,
-  });
+  const search = searchInput(t('appsCard.searchPlaceholder'), { oninput: searchSoon });
   const intro = h('p.muted');
   const how = h('p.muted');
   let credits = 1;

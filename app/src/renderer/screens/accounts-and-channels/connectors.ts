@@ -3,7 +3,7 @@ import { endCopies } from '../../controls/working-copy.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
 import { button } from '../../shared/element.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
-import { fill, h, loadedView } from '../host/index.ts';
+import { fill, h, loadedView, searchInput } from '../host/index.ts';
 import { nearEnd } from '../../shared/long-list.ts';
 import { pluginsCatalog, type CatalogEntry, type Category } from '../../shared/plugins-catalog.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
@@ -58,13 +58,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
     connectInApps,
   };
 
-  const search = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('connectorsCard.search'),
-    ariaLabel: t('connectorsCard.search'),
-    oninput: chooseAnew,
-  });
+  const search = searchInput(t('connectorsCard.search'), { oninput: chooseAnew });
   const categories = h('div');
   const partial = h('p.muted', { hidden: true }, t('connections_partial'));
   const list = h('ul.panel-rows.conn-list');

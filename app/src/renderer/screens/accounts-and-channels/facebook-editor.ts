@@ -2,7 +2,17 @@
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
-import { asNumber, asRecord, asText, badge, fill, h, listIn, loadedView } from '../host/index.ts';
+import {
+  asNumber,
+  asRecord,
+  asText,
+  badge,
+  fill,
+  h,
+  listIn,
+  loadedView,
+  searchInput,
+} from '../host/index.ts';
 import type { Values } from '../../controls/kept-fields.ts';
 import { saveOver } from '../../controls/save-over.ts';
 import { field, keptGrants } from '../kits/account/index.ts';
@@ -167,13 +177,7 @@ function adAccountChoice(
   const { covered } = cover;
   const title = h('strong.ns-grow');
   const noneHint = h('p.ns-faint', { role: 'status' }, t('acc_channels_no_ad_account'));
-  const search = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('facebookCard.searchAccounts'),
-    oninput: narrow,
-  });
-  search.ariaLabel = t('facebookCard.searchAccounts');
+  const search = searchInput(t('facebookCard.searchAccounts'), { oninput: narrow });
   const nothing = h('p.muted', { hidden: true }, t('facebookCard.noAccountMatch'));
   let rows: ReturnType<typeof accountRow>[] = [];
 

@@ -1,7 +1,7 @@
 // The saved versions of an app by day, each with a button to restore it.
 import { nearEnd } from '../../shared/long-list.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
-import { emptyNote, fill, h, loadedView, readFailure } from '../host/index.ts';
+import { emptyNote, fill, h, loadedView, readFailure, searchInput } from '../host/index.ts';
 import { button, errorText, type MakingContext } from '../kits/making/index.ts';
 import type { OpenApp, TabView } from './open-app.ts';
 import type { BuildMessage } from './routes.ts';
@@ -39,12 +39,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   const end = h('li', { 'aria-hidden': 'true', dataset: { entry: 'end' } });
   const growing = nearEnd(() => showMore());
 
-  const search = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('w:studio.set.ver.search'),
-    ariaLabel: t('w:studio.set.ver.search'),
-  });
+  const search = searchInput(t('w:studio.set.ver.search'));
   search.oninput = () => {
     query = search.value.trim().toLowerCase();
     narrow();

@@ -1,6 +1,6 @@
 // The view of all avatars: a button for a new one, a search, and the avatars' cards.
-import { h, repaint, waitingNote } from '../host/index.ts';
-import { button, errorNote, icon, input, livePart, type Child } from '../kits/making/index.ts';
+import { h, repaint, searchInput, waitingNote } from '../host/index.ts';
+import { button, errorNote, icon, livePart, type Child } from '../kits/making/index.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { dashboard } from './dashboard/dashboard.ts';
 import type { Editor } from './editor/editor.ts';
@@ -11,11 +11,8 @@ export function libraryView(library: Library, editor: Editor) {
   const { memory } = library;
   const create = () => editor.openAvatar();
   const all = dashboard(library, { edit: editor.openAvatar });
-  const search = input({
-    type: 'search',
+  const search = searchInput(t('ck_search_avatars'), {
     value: memory.query,
-    placeholder: t('ck_search_avatars'),
-    ariaLabel: t('ck_search_avatars'),
     oninput() {
       memory.query = search.value;
       all.search();

@@ -3,7 +3,7 @@ import { oldNote } from '../../controls/old-note.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { whenIdle } from '../../shared/when-idle.ts';
 import { searchable } from '../../words/searchable.ts';
-import { fill, h, listIn } from '../host/index.ts';
+import { fill, h, listIn, searchInput } from '../host/index.ts';
 import { errorText, tabs, type MakingContext } from '../kits/making/index.ts';
 import catalog from './catalog.json';
 import { styleCard } from './style-card.ts';
@@ -23,12 +23,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
   let category = ALL;
   let query = '';
 
-  const search = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('w:designLibrary.searchPlaceholder'),
-    ariaLabel: t('w:designLibrary.searchPlaceholder'),
-  });
+  const search = searchInput(t('w:designLibrary.searchPlaceholder'));
   search.oninput = () => {
     query = searchable(search.value).trim();
     narrow();

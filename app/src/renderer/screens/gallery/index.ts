@@ -1,7 +1,7 @@
 // The App Gallery: the platform's public apps, to open, to share, and to "remix" (copy for the owner).
 import './gallery.css';
 import { formatNumber } from '../../words/figures.ts';
-import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { h, searchInput, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { appList } from './app-list.ts';
 import { appPage, type AppPage } from './app-page.ts';
 import type { PublicApp } from './public-apps.ts';
@@ -15,12 +15,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   const countLine = h('span.gallery-count.ns-faint');
   const home = h('button.gallery-home', { type: 'button', onclick: showList }, t('title'));
-  const search = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('search'),
-    ariaLabel: t('search'),
-  });
+  const search = searchInput(t('search'));
   const list = appList(ctx, { onCount: showCount, onPick: showPage });
   search.oninput = () => list.search(search.value);
 

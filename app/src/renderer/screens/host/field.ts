@@ -1,5 +1,5 @@
 import { labelled } from '../../controls/fields.ts';
-import { h } from '../../shared/h.ts';
+import { h, type Props } from '../../shared/h.ts';
 
 /** A control with its label above, and a hint below. */
 export function field(label: string, control: HTMLElement, hint?: string): HTMLLabelElement {
@@ -7,3 +7,7 @@ export function field(label: string, control: HTMLElement, hint?: string): HTMLL
   if (hint) row.append(h('span.ns-faint', hint));
   return row;
 }
+
+/** A field to search in what is shown. `name` also stands in it while it is empty. */
+export const searchInput = (name: string, more: Props = {}): HTMLInputElement =>
+  h('input', { type: 'search', dir: 'auto', placeholder: name, ariaLabel: name, ...more });

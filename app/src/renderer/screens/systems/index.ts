@@ -13,6 +13,7 @@ import {
   loadedView,
   openAddress,
   readFailure,
+  searchInput,
   type MountedScreen,
   type ScreenContext,
 } from '../host/index.ts';
@@ -66,11 +67,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     },
   );
   const stats = h('.acc-figures');
-  const search = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('systemsDashboard.searchPlaceholder'),
-    ariaLabel: t('systemsDashboard.searchPlaceholder'),
+  const search = searchInput(t('systemsDashboard.searchPlaceholder'), {
     oninput() {
       narrowing.search = search.value;
       narrow();

@@ -1,6 +1,6 @@
 // Shows the list of an avatar's conversations, or one conversation: what was said in it, or what the avatar did.
-import { h, repaint } from '../../host/index.ts';
-import { input, note } from '../../kits/making/index.ts';
+import { h, repaint, searchInput } from '../../host/index.ts';
+import { note } from '../../kits/making/index.ts';
 import type { Library } from '../library.ts';
 import { t } from '../words.ts';
 import { conversationList } from './conversation-list.ts';
@@ -15,11 +15,7 @@ export function conversationsPanel(
   if (!avatarId) return note(t('a:interactionCopy.conversationsSaveFirst'));
   const panel = h('.ns-stack', { tabIndex: -1 });
   let mode = initialMode;
-  const search = input({
-    type: 'search',
-    placeholder: t('a:operationsCopy.transcriptSearch'),
-    ariaLabel: t('a:operationsCopy.transcriptSearch'),
-  });
+  const search = searchInput(t('a:operationsCopy.transcriptSearch'));
   let opened: ReturnType<typeof oneConversation> | undefined;
   const list = conversationList(library, avatarId, { mode: () => mode, open });
 

@@ -1,8 +1,8 @@
 // The results of an avatar's conversations: figures, single days, and the cases with the owner's review of each.
-import { fmtDate, h, readUpToDate, repaint, waitingNote } from '../../host/index.ts';
+import { fmtDate, h, readUpToDate, repaint, searchInput, waitingNote } from '../../host/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { formatNumber } from '../../../words/figures.ts';
-import { button, download, input, select, type Child } from '../../kits/making/index.ts';
+import { button, download, select, type Child } from '../../kits/making/index.ts';
 import { hint } from '../editor/controls.ts';
 import type { ItemCopies } from '../../../controls/working-copy.ts';
 import { latestRead } from '../latest-read.ts';
@@ -78,10 +78,7 @@ export function operationsPanel(
     days = Number(period.value) as typeof days;
     void load();
   };
-  const search = input({
-    type: 'search',
-    placeholder: t('a:operationsCopy.search'),
-    ariaLabel: t('a:operationsCopy.search'),
+  const search = searchInput(t('a:operationsCopy.search'), {
     oninput() {
       [query, most] = [search.value, PAGE];
       paintCases();

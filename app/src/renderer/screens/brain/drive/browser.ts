@@ -5,7 +5,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
-import { errorText, fill, fmtDay, h } from '../../host/index.ts';
+import { errorText, fill, fmtDay, h, searchInput } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import { sizeText } from '../notebook/source-facts.ts';
 import type { DriveItem } from '../routes/index.ts';
@@ -34,12 +34,7 @@ export function driveBrowser(
   const count = h('span.ns-faint.ns-grow', { role: 'status' });
   const importing = busyButton('primary', t('import'), () => bring(choice.ids()));
 
-  const box = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('search_drive'),
-    ariaLabel: t('search_drive'),
-  });
+  const box = searchInput(t('search_drive'));
   function onsubmit(event: Event) {
     event.preventDefault();
     search = box.value.trim();
@@ -136,11 +131,7 @@ export function driveBrowser(
       else if (!choice.add(item)) ctx.toast(t('drive_full', { max: most }));
       showChoice();
     };
-    const facts = joined(
-      sizeText(item.size),
-      fmtDay(item.modified),
-      !can_import && t('drive_no_import'),
-    );
+    const facts = joined(sizeText(item.size), fmtDay(item.modified), !can_import && t('drive_no_import'));
     return h('li', h('label.brain-choice', tick, h('span', h('bdi', name), h('span.ns-faint', facts))));
   }
 

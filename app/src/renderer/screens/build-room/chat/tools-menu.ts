@@ -1,6 +1,6 @@
 // The menu beside the message box, with a search through capabilities and screens.
 import { isComposing } from '../../../shared/keys.ts';
-import { fill, h } from '../../host/index.ts';
+import { fill, h, searchInput } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';
 import { sitePages } from '../../site-pages.ts';
 import { finder } from '../parts.ts';
@@ -10,12 +10,9 @@ import { t } from '../words.ts';
 import { capabilityGrid, offeredTo } from './capabilities.ts';
 
 export function toolsMenu(room: Room, actions: Pick<RoomActions, 'compose' | 'openLibrary'>) {
-  const query = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('cr_wr_search'),
-    ariaLabel: t('cr_wr_search'),
-    autofocus: true, // focused by the browser: the menu's own event comes too late for the first letters
+  const query = searchInput(t('cr_wr_search'), {
+    // focused by the browser: the menu's own event comes too late for the first letters
+    autofocus: true,
   });
   const list = h('.wr-tools-list');
   const menu = h(

@@ -1,7 +1,7 @@
 // The library window: conversations, messages, saved requests, results, notes and reports.
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { mayDropTyped, openDialog } from '../../../controls/open-dialog.ts';
-import { fill, h } from '../../host/index.ts';
+import { fill, h, searchInput } from '../../host/index.ts';
 import { tabs } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { say } from '../parts.ts';
@@ -41,12 +41,7 @@ export function libraryWindow(
   let shown: LibraryTab | undefined;
   let view: TabView | undefined;
 
-  const search = h('input', {
-    type: 'search',
-    dir: 'auto',
-    placeholder: t('cr_wr_search'),
-    ariaLabel: t('cr_wr_search'),
-  });
+  const search = searchInput(t('cr_wr_search'));
   search.oninput = () => view?.search?.(search.value);
   const body = h('.wr-library-body');
   const status = h('span', { role: 'status' });

@@ -1,7 +1,7 @@
 // The desk: all results of a conversation, to search, mark as favourites, compare and review.
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { fill, h } from '../../host/index.ts';
+import { fill, h, searchInput } from '../../host/index.ts';
 import { button, select } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { hasRoomFor, readReview, reviewState } from '../library/record.ts';
@@ -39,13 +39,7 @@ export function desk(
   let entries: Entry[] = [];
   let inFront: { id: string; node: HTMLElement; leave(): void } | undefined;
 
-  const search = h('input', {
-    type: 'search',
-    dir: 'auto',
-    value: filter.query,
-    placeholder: t('cr_wr_dl_search'),
-    ariaLabel: t('cr_wr_dl_search'),
-  });
+  const search = searchInput(t('cr_wr_dl_search'), { value: filter.query });
   search.oninput = () => {
     filter.query = search.value;
     applyFilter();

@@ -1,7 +1,7 @@
 // The tabs about the whole workspace: dates and obligations, the team's open requests, and how long signers take.
 import { rowsAnew } from '../../../shared/long-list.ts';
-import { asText } from '../../host/index.ts';
-import { button, h, input, livePart, tabs } from '../../kits/making/index.ts';
+import { asText, searchInput } from '../../host/index.ts';
+import { button, h, livePart, tabs } from '../../kits/making/index.ts';
 import { plainDate } from '../dates.ts';
 import { check, errNote, loading, muted, type View } from '../parts.ts';
 import type { QueueItem, Tracked } from '../routes.ts';
@@ -131,7 +131,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
       () => part.update(),
     );
 
-    const search = input({ type: 'search', placeholder: t('Search'), ariaLabel: t('Search') });
+    const search = searchInput(t('Search'));
     search.oninput = () => part.update();
 
     function shown(): QueueItem[] {

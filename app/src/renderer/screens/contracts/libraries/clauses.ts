@@ -4,7 +4,8 @@ import { keepFields } from '../../../controls/kept-fields.ts';
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { isAsSent } from '../../../shared/unanswered.ts';
-import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
+import { button, field, fill, h, livePart, textarea, toast } from '../../kits/making/index.ts';
+import { searchInput } from '../../host/index.ts';
 import { check, errNote, muted, textInput, type View } from '../parts.ts';
 import { readingOf } from '../reading.ts';
 import type { Clause } from '../routes.ts';
@@ -32,7 +33,7 @@ export function clausesView(shell: Shell): View {
     () => list.update(),
   );
 
-  const search = input({ type: 'search', placeholder: t('Search'), ariaLabel: t('Search') });
+  const search = searchInput(t('Search'));
   search.oninput = () => list.update();
   const shown = () =>
     (state.answer ?? []).filter(({ title, category, content }) =>

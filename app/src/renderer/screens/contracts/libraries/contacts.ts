@@ -5,7 +5,8 @@ import { endCopies } from '../../../controls/working-copy.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { isEmail } from '../../../shared/mailbox.ts';
-import { button, field, h, input, livePart } from '../../kits/making/index.ts';
+import { button, field, h, livePart } from '../../kits/making/index.ts';
+import { searchInput } from '../../host/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { errNote, loading, textInput, type View } from '../parts.ts';
 import type { LibraryItem } from '../records.ts';
@@ -25,11 +26,7 @@ export function contactsView(shell: Shell): View {
     () => list.update(),
   );
 
-  const search = input({
-    type: 'search',
-    placeholder: t('Search by name or email'),
-    ariaLabel: t('Search by name or email'),
-  });
+  const search = searchInput(t('Search by name or email'));
   search.oninput = () => list.update();
   const shown = () =>
     state.answer?.filter((one) =>

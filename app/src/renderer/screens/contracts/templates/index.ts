@@ -1,7 +1,7 @@
 // The templates of a workspace: how they are used, revised, compared and published.
 import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { joined } from '../../../words/figures.ts';
-import { button, h, input, livePart } from '../../kits/making/index.ts';
+import { button, h, livePart } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
 import { copyLine } from '../copy-line.ts';
 import { check, errNote, keptSection, loading, muted, type View } from '../parts.ts';
@@ -12,15 +12,11 @@ import { bulkWizard } from './bulk.ts';
 import { intakeForm } from './intake.ts';
 import { versionsView } from './versions.ts';
 import { liveRows } from '../../../shared/rows-by-id.ts';
+import { searchInput } from '../../host/index.ts';
 
 export function templatesView(shell: Shell): View {
   const { state, ctx } = shell;
-  const search = input({
-    type: 'search',
-    value: state.templateSearch,
-    placeholder: t('Search templates'),
-    ariaLabel: t('Search templates'),
-  });
+  const search = searchInput(t('Search templates'), { value: state.templateSearch });
   search.oninput = () => {
     state.templateSearch = search.value;
     update();

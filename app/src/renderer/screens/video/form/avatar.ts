@@ -1,8 +1,9 @@
 // The choice of a talking avatar and of its voice.
 import { fixed } from '../../../words/figures.ts';
-import { button, field, fill, h, input, note, select, toggle } from '../../kits/making/index.ts';
+import { button, field, fill, h, note, select, toggle } from '../../kits/making/index.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { livePart } from '../../kits/making/live-part.ts';
+import { searchInput } from '../../host/index.ts';
 import type { Choice } from '../records.ts';
 import { modelOf } from '../rules.ts';
 import type { Studio } from '../studio.ts';
@@ -20,10 +21,7 @@ export function avatarPickers(studio: Studio) {
       state.choices[key] = list.value;
       studio.paint();
     };
-    const box = input({
-      type: 'search',
-      placeholder: search,
-      ariaLabel: search,
+    const box = searchInput(search, {
       value: queries[key],
       oninput() {
         queries[key] = box.value;

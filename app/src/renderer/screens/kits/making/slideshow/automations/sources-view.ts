@@ -1,9 +1,9 @@
 // Earlier slideshows, whose settings can be loaded into an automation.
-import { errorText, fill, h } from '../../../../host/index.ts';
+import { errorText, fill, h, searchInput } from '../../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { joined } from '../../../../../words/figures.ts';
 import { searchable } from '../../../../../words/searchable.ts';
-import { button, errorNote, icon, input } from '../../elements.ts';
+import { button, errorNote, icon } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
 import type { HistoryItem } from '../records.ts';
 import { picturesOf } from '../rules.ts';
@@ -78,10 +78,7 @@ export function sourcesView(planner: Planner, onLoad: () => void) {
     };
   }
 
-  const search = input({
-    type: 'search',
-    placeholder: t('cr_gr_au_search_ph'),
-    ariaLabel: t('cr_gr_au_search_ph'),
+  const search = searchInput(t('cr_gr_au_search_ph'), {
     oninput() {
       visible = AT_ONCE;
       update();
