@@ -16,8 +16,8 @@ import { reportLateFailure } from '../../controls/late-failures.ts';
 import { endCopies, isSame } from '../../controls/working-copy.ts';
 import {
   Failure,
-  Icon,
   EarlierChangesNote,
+  IconButton,
   RecordAround,
   useAsShown,
   useConfirmDialog,
@@ -411,16 +411,7 @@ export default function CampaignComposer(props: Props) {
               {showsPreview ? say('Back to editing') : say('Preview campaign')}
             </button>
           )}
-          <button
-            type="button"
-            className="ghost"
-            aria-label={say('Close setup')}
-            data-tip={say('Close setup')}
-            disabled={isLocked}
-            onClick={close}
-          >
-            <Icon name="close" />
-          </button>
+          <IconButton icon="close" label={say('Close setup')} disabled={isLocked} onClick={close} />
         </header>
         <nav className="ns-tabs cmp-steps" aria-label={say('Campaign setup')}>
           {steps.map((one, index) => (

@@ -16,10 +16,10 @@ import { useI18n } from '../runtime/index.ts';
 import { useStage } from '../runtime/screen.ts';
 import { WideBox } from './box-width.ts';
 import { LockedFields } from './locked-fields.tsx';
-import { Icon } from './icon.tsx';
 import { EarlierChangesNote } from './earlier-changes-note.tsx';
 import { Outcome } from './notes.tsx';
 import type { CopyState } from './working-copy.ts';
+import { IconButton } from './icon-button.tsx';
 
 interface DialogProps {
   title: ReactNode;
@@ -161,15 +161,13 @@ export function Dialog({
           </div>
         )}
       </WideBox>
-      <button
-        type="button"
+      <IconButton
+        small
+        icon="close"
+        label={closeLabel ?? say('Close')}
         className="ghost tiny-btn modal-close"
-        aria-label={closeLabel ?? say('Close')}
-        data-tip={closeLabel ?? say('Close')}
         onClick={leave}
-      >
-        <Icon name="close" size={14} />
-      </button>
+      />
     </dialog>,
     portal,
   );

@@ -12,13 +12,24 @@ export { ColumnPreferencesProvider, ColumnsPicker, type ColumnViews } from './co
 export { useConfirmDialog } from './confirm.ts';
 export { deferredFeature } from './deferred-feature.tsx';
 export { Dialog } from './dialog.tsx';
-export { Field, NumberInput, numberText, ParsedInput, readNumber, SearchInput, Switch, TextInput, Tick } from './fields.tsx';
+export {
+  Field,
+  NumberInput,
+  numberText,
+  ParsedInput,
+  readNumber,
+  SearchInput,
+  Switch,
+  TextInput,
+  Tick,
+} from './fields.tsx';
 export { useFocusBack } from './focus-back.ts';
 export { useRowsOnScroll } from './rows-on-scroll.ts';
 export { Guard } from './guard.tsx';
 export { LockedFields } from './locked-fields.tsx';
 export { useSteadyRows } from './steady-rows.ts';
 export { Icon } from './icon.tsx';
+export { IconButton } from './icon-button.tsx';
 export { EarlierChangesNote } from './earlier-changes-note.tsx';
 export { Loaded, type LoadedProps } from './loaded.tsx';
 export * from './badges-and-text.tsx';

@@ -1,6 +1,6 @@
 import { useI18n } from '../runtime/index.ts';
-import { Icon } from './icon.tsx';
 import { formatCount } from './times.ts';
+import { IconButton } from './icon-button.tsx';
 
 interface PagerProps {
   /** The number of the current page, counted from 0. */
@@ -21,16 +21,14 @@ export function Pager({ page, setPage, count, size = 50, disabled }: PagerProps)
   if (!count) return null;
   const [first, last] = [page * size + 1, Math.min((page + 1) * size, count)];
   const step = (label: string, by: number, isOff: boolean) => (
-    <button
-      type="button"
+    <IconButton
+      icon="chevron"
+      turns
+      label={label}
       className={by < 0 ? 'ghost web-back' : 'ghost'}
-      aria-label={label}
-      data-tip={label}
       disabled={disabled || isOff}
       onClick={() => setPage(page + by)}
-    >
-      <Icon name="chevron" turns />
-    </button>
+    />
   );
   return (
     <nav className="web-pager" aria-label={say('Result pages')} data-each-click="">

@@ -1,8 +1,8 @@
 import { useViewport } from '@xyflow/react';
 import type { ReactNode } from 'react';
 import { useI18n } from '../../runtime/index.ts';
-import { Icon } from '../icon.tsx';
 import { useGraphView } from './view.ts';
+import { IconButton } from '../icon-button.tsx';
 
 /** Zoom buttons at the foot of a canvas, to be drawn inside it. `children` stand before the buttons. */
 export function ZoomBar({ children }: { children?: ReactNode }) {
@@ -18,36 +18,12 @@ export function ZoomBar({ children }: { children?: ReactNode }) {
     >
       {children}
       <span className="graph-zoom-buttons" data-each-click="">
-        <button
-          type="button"
-          className="ghost"
-          aria-label={say('Zoom out')}
-          data-tip={say('Zoom out')}
-          onClick={zoomOut}
-        >
-          <Icon name="minus" />
-        </button>
+        <IconButton icon="minus" label={say('Zoom out')} onClick={zoomOut} />
         <button type="button" className="ghost" data-tip={say('Actual size')} onClick={() => zoomTo(1)}>
           {level}
         </button>
-        <button
-          type="button"
-          className="ghost"
-          aria-label={say('Zoom in')}
-          data-tip={say('Zoom in')}
-          onClick={zoomIn}
-        >
-          <Icon name="plus" />
-        </button>
-        <button
-          type="button"
-          className="ghost"
-          aria-label={say('Show everything')}
-          data-tip={say('Show everything')}
-          onClick={() => fit()}
-        >
-          <Icon name="fit" />
-        </button>
+        <IconButton icon="plus" label={say('Zoom in')} onClick={zoomIn} />
+        <IconButton icon="fit" label={say('Show everything')} onClick={() => fit()} />
       </span>
     </div>
   );

@@ -5,7 +5,7 @@ import {
   Failure,
   formatCount,
   HelpTip,
-  Icon,
+  IconButton,
   Ltr,
   Options,
   Placeholder,
@@ -170,26 +170,21 @@ export function AnalyticsExplorer({ view, onView }: Props) {
                 · UTC
               </bdi>
             </span>
-            <button
-              type="button"
+            <IconButton
+              icon="chevron"
+              turns
+              label={say('Previous')}
               className="ghost web-back"
-              aria-label={say('Previous')}
-              data-tip={say('Previous')}
               disabled={isOld || page === 0}
               onClick={() => setAt({ view, page: page - 1 })}
-            >
-              <Icon name="chevron" turns />
-            </button>
-            <button
-              type="button"
-              className="ghost"
-              aria-label={say('Next')}
-              data-tip={say('Next')}
+            />
+            <IconButton
+              icon="chevron"
+              turns
+              label={say('Next')}
               disabled={isOld || !shown.hasMore}
               onClick={() => setAt({ view, page: page + 1 })}
-            >
-              <Icon name="chevron" turns />
-            </button>
+            />
           </nav>
         </div>
       )}

@@ -5,7 +5,7 @@ import {
   formatCount,
   formatDateOrDash,
   HeaderActions,
-  Icon,
+  IconButton,
   SearchInput,
   UserText,
   Placeholder,
@@ -129,16 +129,14 @@ export default function ListDirectory() {
 
   function archiveButton(list: AudienceList) {
     return (
-      <button
-        type="button"
-        className="ghost tiny-btn"
-        aria-label={`${tx('directory.archive')}: ${list.name}`}
+      <IconButton
+        small
+        icon="archive"
+        label={`${tx('directory.archive')}: ${list.name}`}
         data-tip={tx('directory.archive')}
         disabled={busy}
         onClick={() => void archive(list)}
-      >
-        <Icon name="archive" size={14} />
-      </button>
+      />
     );
   }
 

@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { formatMessageTime, formatTimeOrDash, Icon, Ltr, ToneBadge } from '../../kit/index.ts';
+import { formatMessageTime, formatTimeOrDash, IconButton, Ltr, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useWords } from '../words.ts';
 import { messageStatus, textOf, type WhatsAppMessage } from './conversation-records.ts';
@@ -50,15 +50,7 @@ export const MessageRow = memo(function MessageRow({ message, onDetails }: Props
           {formatMessageTime(created_at, lang) || formatTimeOrDash(created_at, lang)}
         </span>
         {(isOwn || message.isUnsubscribe) && <ToneBadge tone={tone}>{label}</ToneBadge>}
-        <button
-          type="button"
-          className="ghost tiny-btn"
-          aria-label={say('Message details')}
-          data-tip={say('Message details')}
-          onClick={() => onDetails(message)}
-        >
-          <Icon name="more" size={14} />
-        </button>
+        <IconButton small icon="more" label={say('Message details')} onClick={() => onDetails(message)} />
       </footer>
     </li>
   );

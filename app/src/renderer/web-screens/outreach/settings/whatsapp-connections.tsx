@@ -1,7 +1,15 @@
 import { useMemo, useState } from 'react';
 import { writingDirection } from '../../../../shared/languages.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { ErrorLine, formatCount, HelpTip, Icon, Ltr, Placeholder, ToneBadge } from '../../kit/index.ts';
+import {
+  ErrorLine,
+  formatCount,
+  HelpTip,
+  Ltr,
+  Placeholder,
+  RefreshButton,
+  ToneBadge,
+} from '../../kit/index.ts';
 import { WhatsAppAccountEditor } from '../../messages/whatsapp-account-editor.tsx';
 import {
   groupNumbersByAccount,
@@ -76,15 +84,7 @@ export default function AccountWhatsAppConnections() {
             {isListShown ? say('Hide numbers') : say('Show numbers')}
           </button>
         )}
-        <button
-          type="button"
-          className="ghost"
-          aria-label={say('Refresh')}
-          data-tip={say('Refresh')}
-          onClick={() => read.reload({ quiet: true })}
-        >
-          <Icon name="refresh" />
-        </button>
+        <RefreshButton onClick={() => read.reload({ quiet: true })} />
         <button type="button" className="primary" onClick={connect}>
           {numbers.length ? say('Add number') : say('Connect WhatsApp')}
         </button>

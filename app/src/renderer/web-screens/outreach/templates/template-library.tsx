@@ -3,7 +3,7 @@ import {
   ColumnsPicker,
   formatCount,
   HeaderActions,
-  Icon,
+  IconButton,
   Options,
   Placeholder,
   SearchInput,
@@ -104,16 +104,14 @@ export function TemplateLibrary(props: Props) {
           {source === 'email' ? say('View') : say('Edit')}
         </button>
         {source !== 'email' && (
-          <button
-            type="button"
-            className="ghost tiny-btn"
-            aria-label={`${say('Delete')} · ${title}`}
+          <IconButton
+            small
+            icon="trash"
+            label={`${say('Delete')} · ${title}`}
             data-tip={say('Delete')}
             disabled={isBusy}
             onClick={() => onOpen(preferred, 'delete')}
-          >
-            <Icon name="trash" size={14} />
-          </button>
+          />
         )}
       </span>
     );

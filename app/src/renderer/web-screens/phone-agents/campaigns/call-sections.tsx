@@ -1,7 +1,7 @@
 // Sections of the campaign form: outcomes, the agent's first words, times and phone numbers of the calls, and pace.
 import type { Ref } from 'react';
 import { withOrWithout } from '../../../shared/with-or-without.ts';
-import { Icon, Ltr, Options, ParsedInput, TextInput, weekdayName } from '../../kit/index.ts';
+import { Icon, IconButton, Ltr, Options, ParsedInput, TextInput, weekdayName } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { useItemFocus } from '../item-focus.ts';
 import {
@@ -23,27 +23,6 @@ import {
   type SectionProps,
 } from './form-parts.tsx';
 import type { OpeningVariant } from './records.ts';
-
-const RemoveButton = ({
-  label,
-  disabled,
-  onClick,
-}: {
-  label: string;
-  disabled?: boolean;
-  onClick(): void;
-}) => (
-  <button
-    type="button"
-    className="ghost tiny-btn"
-    aria-label={label}
-    data-tip={label}
-    disabled={disabled}
-    onClick={onClick}
-  >
-    <Icon name="close" size={14} />
-  </button>
-);
 
 interface AddProps {
   ref: Ref<HTMLButtonElement>;
@@ -85,7 +64,9 @@ export function OutcomesSection({ config: { outcomes }, set, say }: SectionProps
                 checked={outcome.success}
                 onChange={(success) => set({ outcomes: outcomes.with(at, { ...outcome, success }) })}
               />
-              <RemoveButton
+              <IconButton
+                small
+                icon="close"
                 label={say('Remove')}
                 disabled={outcomes.length === 1}
                 onClick={removing(() => set({ outcomes: outcomes.toSpliced(at, 1) }))}
@@ -156,7 +137,7 @@ function OpeningVariantRow({ variant, path, voices, say, onChange, onRemove }: V
       <legend>
         {say('Version')} {name}
       </legend>
-      {onRemove && <RemoveButton label={say('Remove version')} onClick={onRemove} />}
+      {onRemove && <IconButton small icon="close" label={say('Remove version')} onClick={onRemove} />}
       <div className="web-grid">
         <Setting path={path} label={say('Weight')}>
           <ParsedInput
@@ -323,7 +304,9 @@ function Windows({
                     onChange={(end) => change({ ...window, end })}
                   />
                 </label>
-                <RemoveButton
+                <IconButton
+                  small
+                  icon="close"
                   label={say('Remove')}
                   disabled={windows.length === 1}
                   onClick={removing(() => set({ windows: windows.toSpliced(at, 1) }))}

@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import { isolate } from '../../../words/isolate.ts';
 import {
   formatDateOrDash,
-  Icon,
+  IconButton,
   Loaded,
   Ltr,
   Outcome,
@@ -98,16 +98,13 @@ export function DoNotCallPanel() {
                 label: say('Remove from the list'),
                 isButtons: true,
                 cell: (entry) => (
-                  <button
-                    type="button"
-                    className="ghost tiny-btn"
-                    aria-label={say('Remove from the list')}
-                    data-tip={say('Remove from the list')}
+                  <IconButton
+                    small
+                    icon="close"
+                    label={say('Remove from the list')}
                     disabled={busy}
                     onClick={() => remove(entry)}
-                  >
-                    <Icon name="close" size={14} />
-                  </button>
+                  />
                 ),
               },
             ]}

@@ -1,5 +1,5 @@
 import type { ReactNode, RefObject } from 'react';
-import { formatCount, Icon, TabList } from '../../kit/index.ts';
+import { formatCount, Icon, IconButton, TabList } from '../../kit/index.ts';
 import type { GraphView } from '../../kit/graph/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { VoiceFlowStep } from '../records.ts';
@@ -57,28 +57,24 @@ export function FlowBench(props: Props) {
             ? say('{0} steps · 1 global topic', [steps])
             : say('{0} steps · {1} global topics', [steps, topics])}
         </span>
-        <button
-          type="button"
-          className="ghost"
-          data-each-click=""
-          aria-label={say('Undo')}
+        <IconButton
+          icon="undo"
+          turns
+          label={say('Undo')}
           data-tip={say('Undo · Ctrl Z')}
+          data-each-click=""
           disabled={!canUndo}
           onClick={undo}
-        >
-          <Icon name="undo" turns />
-        </button>
-        <button
-          type="button"
-          className="ghost"
-          data-each-click=""
-          aria-label={say('Redo')}
+        />
+        <IconButton
+          icon="redo"
+          turns
+          label={say('Redo')}
           data-tip={say('Redo · Ctrl Shift Z')}
+          data-each-click=""
           disabled={!canRedo}
           onClick={redo}
-        >
-          <Icon name="redo" turns />
-        </button>
+        />
         <button type="button" className="ghost" onClick={arrange}>
           {say('Arrange flow')}
         </button>
@@ -117,15 +113,12 @@ export function FlowBench(props: Props) {
               current={side.mode}
               onChange={(mode) => onSide({ ...side, mode })}
             />
-            <button
-              type="button"
-              className="ghost tiny-btn"
-              aria-label={say('Close panel')}
-              data-tip={say('Close panel')}
+            <IconButton
+              small
+              icon="close"
+              label={say('Close panel')}
               onClick={() => onSide({ ...side, isOpen: false })}
-            >
-              <Icon name="close" size={14} />
-            </button>
+            />
           </div>
           <div className="voice-side-body">{children}</div>
         </aside>

@@ -3,7 +3,7 @@ import { isolate } from '../../../words/isolate.ts';
 import {
   ErrorLine,
   Field,
-  Icon,
+  IconButton,
   Ltr,
   Outcome,
   Placeholder,
@@ -127,16 +127,7 @@ export function GetNumberPanel(props: Props) {
     <section ref={box} className="ns-card vn-get" tabIndex={-1} aria-label={say('Get a phone number')}>
       <header className="ns-row">
         <h3 className="ns-grow">{say('Get a phone number for your business')}</h3>
-        <button
-          type="button"
-          className="ghost tiny-btn"
-          aria-label={say('Close')}
-          data-tip={say('Close')}
-          disabled={running === 'buy'}
-          onClick={onClose}
-        >
-          <Icon name="close" size={14} />
-        </button>
+        <IconButton small icon="close" label={say('Close')} disabled={running === 'buy'} onClick={onClose} />
       </header>
       <p className="ns-faint">
         {say(

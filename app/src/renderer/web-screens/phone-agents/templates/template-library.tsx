@@ -4,7 +4,7 @@ import { route } from '../../../../shared/platform-path.ts';
 import {
   ErrorLine,
   formatCount,
-  Icon,
+  IconButton,
   Options,
   Placeholder,
   TabList,
@@ -111,16 +111,7 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
             {say('Choose a starting point, tailor it to your business and save your own version.')}
           </p>
         </div>
-        <button
-          type="button"
-          className="ghost"
-          aria-label={say('Close')}
-          data-tip={say('Close')}
-          disabled={isPageBusy}
-          onClick={onClose}
-        >
-          <Icon name="close" />
-        </button>
+        <IconButton icon="close" label={say('Close')} disabled={isPageBusy} onClick={onClose} />
       </header>
       {error && <ErrorLine text={error} retryLabel={say('Reload')} onRetry={reload} />}
       {open ? (

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, Icon, NumberInput, Options, weekdayName } from '../../kit/index.ts';
+import { Field, IconButton, NumberInput, Options, weekdayName } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { RuleSetInfo } from '../records.ts';
 import { t, type TimeClockWord } from '../words.ts';
@@ -152,15 +152,11 @@ function TierEditor({ legend, tiers, onChange }: TierProps) {
         <p key={at} className="tc-tier">
           <NumberInput aria-label={t('afterHours')} value={hours} onChange={(text) => edit(at, 0, text)} />
           <NumberInput aria-label={t('ratePct')} value={percent} onChange={(text) => edit(at, 1, text)} />
-          <button
-            type="button"
-            className="ghost"
-            aria-label={t('removeTier')}
-            data-tip={t('removeTier')}
+          <IconButton
+            icon="close"
+            label={t('removeTier')}
             onClick={() => onChange(tiers.filter((_, index) => index !== at))}
-          >
-            <Icon name="close" />
-          </button>
+          />
         </p>
       ))}
       {tiers.length < MOST_TIERS && (

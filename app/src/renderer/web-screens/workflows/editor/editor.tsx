@@ -26,6 +26,7 @@ import {
   BackButton,
   Icon,
   EarlierChangesNote,
+  IconButton,
   RecordAround,
   statusTone,
   TabList,
@@ -341,17 +342,15 @@ export function JourneyEditor(props: EditorProps) {
     { id: 'versions', label: say('Versions') },
   ];
   const tool = (label: string, icon: string, press: () => unknown, isOff = false, keys = '') => (
-    <button
-      type="button"
-      className="ghost"
+    <IconButton
       data-each-click=""
-      aria-label={label}
+      icon={icon}
+      turns
+      label={label}
       data-tip={keys ? `${label} (${withKeysHere(keys)})` : label}
       disabled={isLocked || isOff}
       onClick={press}
-    >
-      <Icon name={icon} turns />
-    </button>
+    />
   );
 
   return (

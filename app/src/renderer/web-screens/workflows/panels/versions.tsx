@@ -1,5 +1,5 @@
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
-import { formatPlatformTime, Icon, UserText } from '../../kit/index.ts';
+import { asList, asNumber, asRecord, texts } from '../../../screens/host/index.ts';
+import { formatPlatformTime, IconButton, UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useJourneyWords } from '../words.ts';
 import { journeyGraphOf, newElementId, type Data, type JourneyGraph } from '../model/graph.ts';
@@ -14,12 +14,10 @@ export interface JourneyVersion {
 
 export const versionsIn = (settings: Data): JourneyVersion[] =>
   asList(settings.workflow_versions).map((value) => {
-    const { id, name, created_at, nodes_count, graph } = asRecord(value);
+    const { nodes_count, graph } = asRecord(value);
     const kept = journeyGraphOf({ graph });
     return {
-      id: asText(id),
-      name: asText(name),
-      created_at: asText(created_at),
+      ...texts(value, 'id', 'name', 'created_at'),
       nodes_count: asNumber(nodes_count) || kept.nodes.length,
       graph: kept,
     };
@@ -77,16 +75,12 @@ export function JourneyVersionsPanel(props: Props) {
                 {time(version.created_at)} / {version.nodes_count} {tx('workflow.nodes')}
               </span>
             </span>
-            <button
-              type="button"
-              className="ghost"
-              aria-label={tx('workflow.restoreVersion')}
-              data-tip={tx('workflow.restoreVersion')}
+            <IconButton
+              icon="rewind"
+              label={tx('workflow.restoreVersion')}
               disabled={isBusy}
               onClick={() => restoreVersion(version)}
-            >
-              <Icon name="rewind" />
-            </button>
+            />
           </li>
         ))}
       </ul>
