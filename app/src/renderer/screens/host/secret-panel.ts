@@ -41,7 +41,7 @@ interface Uncopied {
 }
 
 /** Focuses a control that appears late. If the owner may be typing in a field, the words are read out instead. */
-export function focusOrReadOut(control: HTMLElement, words: string) {
+function focusOrReadOut(control: HTMLElement, words: string) {
   const { activeElement } = document;
   const isInField = activeElement?.matches('input, textarea, select') && activeElement.checkVisibility();
   if (isInField) readOut(words);
