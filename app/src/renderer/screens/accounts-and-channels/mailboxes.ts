@@ -20,6 +20,7 @@ import {
   listIn,
   loadedView,
   openAddress,
+  whenSubmitted,
 } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import { readMailboxAgents, shareMailbox } from '../kits/connections/index.ts';
@@ -296,10 +297,7 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
     showChoice();
   }
 
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    void whileSent(submit, () => kept.save(send));
-  }
+  const onsubmit = whenSubmitted(() => whileSent(submit, () => kept.save(send)));
 
   function cancel() {
     kept.end();

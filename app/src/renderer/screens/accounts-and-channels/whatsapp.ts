@@ -19,6 +19,7 @@ import {
   h,
   loadedView,
   openAddress,
+  whenSubmitted,
 } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import type { Tab, TabPane } from './frame.ts';
@@ -186,10 +187,7 @@ export function whatsAppTab({ ctx, wait, clear, sayFailed }: Tab): TabPane {
         return false;
       }
     }
-    function onsubmit(event: Event) {
-      event.preventDefault();
-      void whileSent(save, () => kept.save(send));
-    }
+    const onsubmit = whenSubmitted(() => whileSent(save, () => kept.save(send)));
     function close() {
       kept.end();
       editor = undefined;

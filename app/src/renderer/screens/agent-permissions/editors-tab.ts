@@ -6,7 +6,7 @@ import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
-import { badge, errorText, fill, fmtDate, h, type ScreenContext } from '../host/index.ts';
+import { badge, errorText, fill, fmtDate, h, whenSubmitted, type ScreenContext } from '../host/index.ts';
 import { status, statusLine, type Named } from '../kits/account/index.ts';
 import { maskPhone } from './mask-phone.ts';
 import { missingIn, SCOPES, type Right, type Scope, type systemRights } from './system-rights.ts';
@@ -54,6 +54,7 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
   const buttons = SCOPES.map((one) => button('', t(`acc_perms_scope_${one}`), () => choose(one)));
   const rights = listOf(calls.rights, drawRight, t('acc_perms_no_grants'));
   choose('global');
+  const onsubmit = whenSubmitted(() => whileSent(submit, () => kept.save(grant)));
   const node = h(
     '.ns-stack.perm-system',
     h(
@@ -102,11 +103,6 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
 
   function setReady() {
     submit.disabled = !phone.value.trim();
-  }
-
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    void whileSent(submit, () => kept.save(grant));
   }
 
   async function grant() {

@@ -2,7 +2,7 @@
 import { whileBusy } from '../../controls/busy-button.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
-import { fill, h, acrossBusinesses, openOrder, type ScreenContext } from '../host/index.ts';
+import { fill, h, acrossBusinesses, openOrder, whenSubmitted, type ScreenContext } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import { createKey } from './routes.ts';
 import { t } from './words.ts';
@@ -17,6 +17,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
   const label = h('input', { dir: 'auto', maxLength: 100, placeholder: t('apiKeysPage.labelPlaceholder') });
   const submit = h('button.primary', { type: 'submit' }, t('apiKeysPage.generate'));
   const line = statusLine();
+  const onsubmit = whenSubmitted(() => whileBusy(submit, () => kept.save(generate)));
   const node = h(
     'form.ns-card.ns-stack',
     { onsubmit },
@@ -35,11 +36,6 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     node.hidden = true;
     status(line);
     onCancel();
-  }
-
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    void whileBusy(submit, () => kept.save(generate));
   }
 
   const making = openOrder<{ key: string; name: string }>(acrossBusinesses(ctx), 'key', {

@@ -11,3 +11,9 @@ export function field(label: string, control: HTMLElement, hint?: string): HTMLL
 /** A field to search in what is shown. `name` also stands in it while it is empty. */
 export const searchInput = (name: string, more: Props = {}): HTMLInputElement =>
   h('input', { type: 'search', dir: 'auto', placeholder: name, ariaLabel: name, ...more });
+
+/** What a form does when the owner sends it. By itself, it would load another page. */
+export const whenSubmitted = (send: () => void) => (event: Event) => {
+  event.preventDefault();
+  send();
+};

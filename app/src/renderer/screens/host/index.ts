@@ -8,7 +8,7 @@ export type { ScreenName } from '../names.ts';
 export type { Screen, ScreenContext } from './context.ts';
 export { copyButton } from './copy-button.ts';
 export { textWithoutSecret, errorText, type Fallback } from './failed-call.ts';
-export { field, searchInput } from './field.ts';
+export { field, searchInput, whenSubmitted } from './field.ts';
 export { unansweredText } from '../../words/failure-sentences.ts';
 export { lifeOf, stepPause } from './life.ts';
 export { loadedView, type LoadedView } from './loaded-view.ts';

@@ -4,7 +4,7 @@ import { whileSent } from '../../controls/locked-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
 import { isolate } from '../../words/isolate.ts';
-import { textWithoutSecret, fill, h, type ScreenContext } from '../host/index.ts';
+import { textWithoutSecret, fill, h, whenSubmitted, type ScreenContext } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { codeField, valueField } from './fields.ts';
 import { addSecret, listSecrets } from './routes.ts';
@@ -27,6 +27,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
   const toggle = button('', '', () => showValue(value.type === 'password'));
   const submit = h('button.primary', { type: 'submit' }, t('secretsCard.saveSecret'));
   const line = statusLine();
+  const onsubmit = whenSubmitted(() => whileSent(submit, () => kept.save(save)));
   const node = h(
     'form.ns-card.ns-stack',
     { hidden: true, ariaLabel: t('secretsCard.newSecret'), onsubmit },
@@ -59,11 +60,6 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
     kept.end();
     status(line);
     onClose();
-  }
-
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    void whileSent(submit, () => kept.save(save));
   }
 
   /** Adding a secret under an existing name replaces that secret's value for good, so the owner is asked first. */

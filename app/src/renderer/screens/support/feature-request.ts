@@ -8,6 +8,7 @@ import {
   h,
   isKeyOf,
   loadedView,
+  whenSubmitted,
   type LoadedView,
   type MountedScreen,
   type ScreenContext,
@@ -26,7 +27,6 @@ const FR_STATUS = {
   done: 'feature.status.done',
 } as const;
 const tones: Record<string, 'ok' | 'warn' | undefined> = { done: 'ok', resolved: 'ok', in_progress: 'warn' };
-
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const requests = loadedView(ctx, {
@@ -83,10 +83,7 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
     return letters.send(requests.shown());
   }
 
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    if (!isBlank()) void whileBusy(send, submit);
-  }
+  const onsubmit = whenSubmitted(() => !isBlank() && whileBusy(send, submit));
   const form = h(
     'form.ns-card.ns-stack',
     { noValidate: true, onsubmit, oninput: enable },

@@ -10,6 +10,7 @@ import {
   isKeyOf,
   loadedView,
   openAddress,
+  whenSubmitted,
   type LoadedView,
   type MountedScreen,
   type ScreenContext,
@@ -49,12 +50,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     load: async () => (await readTickets(ctx)).map((ticket) => ({ ...ticket, attachments: [] })),
     paint(list) {
       contact.listed(list);
-      return list.length
-        ? h(
-            'ul.panel-rows',
-            list.map(ticketRow),
-          )
-        : h('p.muted', t('helpPage.noTickets'));
+      return list.length ? h('ul.panel-rows', list.map(ticketRow)) : h('p.muted', t('helpPage.noTickets'));
     },
     failed: t('support_load_failed'),
   });
@@ -100,10 +96,7 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
     return letters.send(tickets.shown());
   }
 
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    if (!send.disabled) void whileBusy(send, submit);
-  }
+  const onsubmit = whenSubmitted(() => !send.disabled && whileBusy(send, submit));
   const form = h(
     'form.ns-card.ns-stack',
     { noValidate: true, onsubmit, oninput: enable },
@@ -134,9 +127,7 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
   return { node: form, listed: letters.listed };
 }
 
-function ticketRow(
-  { ticket_ref, subject, status, category, created_at, admin_reply }: SupportTicket,
-) {
+function ticketRow({ ticket_ref, subject, status, category, created_at, admin_reply }: SupportTicket) {
   return h(
     'li.panel-row',
     h(

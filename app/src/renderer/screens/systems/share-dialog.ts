@@ -7,6 +7,7 @@ import { grownList } from '../../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
 import { markUnderWay } from '../../shared/under-way.ts';
+import { copyText } from '../../shared/copy-text.ts';
 import {
   badge,
   errorText,
@@ -14,6 +15,7 @@ import {
   h,
   readFailure,
   repaint,
+  whenSubmitted,
   type Child,
   type ScreenContext,
 } from '../host/index.ts';
@@ -29,7 +31,6 @@ import {
   type Collaborator,
 } from './sharing.ts';
 import { t, tNodes } from './words.ts';
-import { copyText } from '../../shared/copy-text.ts';
 
 const SHARE_REFUSAL_KEYS = new Map<string, Parameters<typeof t>[0]>([
   ['You are already the owner', 'systemsDashboard.errAlreadyOwner'],
@@ -65,10 +66,7 @@ export function openShareDialog(
   const role = roleChoice('editor');
   role.title = t('systemsDashboard.permissionLevel');
   const add = h('button.primary', { type: 'submit' }, t('invite'));
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    if (!add.disabled) void addPerson();
-  }
+  const onsubmit = whenSubmitted(() => !add.disabled && addPerson());
   const form = h(
     'form',
     { noValidate: true, onsubmit },

@@ -5,7 +5,7 @@ import { keepFields, type KeptFields } from '../../controls/kept-fields.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
-import { errorText, fill, h, openOrder, type ScreenContext } from '../host/index.ts';
+import { errorText, fill, h, openOrder, whenSubmitted, type ScreenContext } from '../host/index.ts';
 import { field, type Named } from '../kits/account/index.ts';
 import { createWebhook, nameOf, type NewWebhook, type WebhookSubscription } from './routes.ts';
 import { t } from './words.ts';
@@ -34,6 +34,7 @@ export function webhookForm(
   const events = h('.acc-checks');
   const description = h('input.webhook-description', { placeholder: t('acc_webhooks_desc_ph') });
   const submit = h('button.primary', { type: 'submit' }, t('acc_webhooks_create'));
+  const onsubmit = whenSubmitted(() => whileSent(submit, () => kept!.save(create)));
   const node = h(
     'form.ns-card.ns-stack',
     { noValidate: true, onsubmit },
@@ -97,11 +98,6 @@ export function webhookForm(
   function close() {
     node.hidden = true;
     onClose();
-  }
-
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    void whileSent(submit, () => kept!.save(create));
   }
 
   async function create() {

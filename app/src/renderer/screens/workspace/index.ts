@@ -10,6 +10,7 @@ import {
   h,
   loadedView,
   openAddress,
+  whenSubmitted,
   type MountedScreen,
   type ScreenContext,
 } from '../host/index.ts';
@@ -84,10 +85,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     }
   }
 
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    void whileBusy(save, saveRecord);
-  }
+  const onsubmit = whenSubmitted(() => whileBusy(save, saveRecord));
   const waits = h('span.spinner');
   const form = h(
     'form.ns-card.ns-stack',

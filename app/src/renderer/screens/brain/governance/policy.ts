@@ -3,7 +3,7 @@ import { button } from '../../../shared/element.ts';
 import type { Values } from '../../../controls/kept-fields.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { whileSent } from '../../../controls/locked-form.ts';
-import { h, loadedView } from '../../host/index.ts';
+import { h, loadedView, whenSubmitted } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Policy } from '../routes/index.ts';
 import { t } from '../words.ts';
@@ -68,10 +68,7 @@ export function openPolicy({ ctx, box, routes, attempt }: Brain, notebook: strin
         sheet.close();
       });
 
-    function onsubmit(event: Event) {
-      event.preventDefault();
-      void whileSent(save, send);
-    }
+    const onsubmit = whenSubmitted(() => whileSent(save, send));
 
     const form = h(
       'form.ns-stack',

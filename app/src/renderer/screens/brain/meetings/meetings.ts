@@ -8,7 +8,16 @@ import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { badge, errorText, fill, fmtDate, h, loadedView, readFailure } from '../../host/index.ts';
+import {
+  badge,
+  errorText,
+  fill,
+  fmtDate,
+  h,
+  loadedView,
+  readFailure,
+  whenSubmitted,
+} from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Meeting } from '../routes/index.ts';
 import { has, t } from '../words.ts';
@@ -122,10 +131,7 @@ export function meetingsView(brain: Brain) {
     return row;
   }
 
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    void whileSent(send, () => kept.save(sendBot));
-  }
+  const onsubmit = whenSubmitted(() => whileSent(send, () => kept.save(sendBot)));
 
   const form = h('form.brain-send', { noValidate: true, onsubmit }, link, send);
   const kept = keepFields(form, { ...ctx.copyOf('bot'), fields: { link } });

@@ -2,7 +2,7 @@
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button } from '../../../shared/element.ts';
 import { onEnter } from '../../../shared/keys.ts';
-import { h } from '../../host/index.ts';
+import { h, whenSubmitted } from '../../host/index.ts';
 import { isReady } from '../notebook/source-facts.ts';
 import type { TabParts, TabView } from '../notebook/tab-view.ts';
 import { t } from '../words.ts';
@@ -72,10 +72,7 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
 
   const showEnd = () => void (brain.box.scrollTop = brain.box.scrollHeight);
 
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    ask();
-  }
+  const onsubmit = whenSubmitted(() => ask());
 
   const form = h('form.brain-ask', { onsubmit }, box, h('button.primary', { type: 'submit' }, t('ask')));
   const kept = keepFields(form, {

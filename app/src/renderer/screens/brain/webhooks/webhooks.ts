@@ -6,7 +6,7 @@ import { keepFields } from '../../../controls/kept-fields.ts';
 import { literal } from '../../../controls/panel-parts.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
-import { h, loadedView } from '../../host/index.ts';
+import { h, loadedView, whenSubmitted } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Changes } from '../library/changes.ts';
 import type { InboundWebhook, NewWebhook } from '../routes/index.ts';
@@ -110,10 +110,7 @@ export function openWebhooks(brain: Brain, changes: Changes) {
       });
     }
 
-    function onsubmit(event: Event) {
-      event.preventDefault();
-      void whileSent(create, () => kept.save(send));
-    }
+    const onsubmit = whenSubmitted(() => whileSent(create, () => kept.save(send)));
 
     const form = h(
       'form.ns-card.ns-stack',

@@ -3,7 +3,7 @@
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { clearAndReload } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { errorText, fill, h, type ScreenContext } from '../../host/index.ts';
+import { errorText, fill, h, whenSubmitted, type ScreenContext } from '../../host/index.ts';
 import { field, status, statusLine } from '../../kits/account/index.ts';
 import { t } from '../words.ts';
 
@@ -39,10 +39,7 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
     setTimeout(() => void leave(), READING_MS);
   }
 
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    if (word.value === WORD) void whileBusy(remove, deleteAccount);
-  }
+  const onsubmit = whenSubmitted(() => word.value === WORD && whileBusy(remove, deleteAccount));
   return h(
     'details.ns-card.profile-more',
     h('summary', h('strong', t('profile.31')), ' ', h('span.muted', t('profile.52'))),

@@ -2,7 +2,7 @@
 // in again.
 import { whileSent } from '../../../controls/locked-form.ts';
 import { button } from '../../../shared/element.ts';
-import { errorText, fill, h, type ScreenContext } from '../../host/index.ts';
+import { errorText, fill, h, whenSubmitted, type ScreenContext } from '../../host/index.ts';
 import { field, status, statusLine } from '../../kits/account/index.ts';
 import { saveProfile, type ProfileRecord } from '../profile-record.ts';
 import { t } from '../words.ts';
@@ -62,10 +62,7 @@ export function passwordPanel(ctx: ScreenContext, record: ProfileRecord): HTMLEl
     }
   }
 
-  function onsubmit(event: Event) {
-    event.preventDefault();
-    if (!save.disabled) void whileSent(save, change);
-  }
+  const onsubmit = whenSubmitted(() => !save.disabled && whileSent(save, change));
   return h(
     'form.ns-card.ns-stack',
     { noValidate: true, onsubmit, oninput: enable },
