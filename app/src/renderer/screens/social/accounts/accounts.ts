@@ -145,9 +145,8 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
   }
 
   ctx.whenOutdated((hasReturned) => hasReturned && accounts.returned());
-  const stopHearing = hub.onChange(paint);
+  ctx.onLeave(hub.onChange(paint));
   void sheet.closed.then(() => {
-    stopHearing();
     leave();
     if (hub.ctx.signal.aborted) return;
     void hub.loadAccounts(); // an account may have been connected just now

@@ -216,11 +216,8 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
   // a link may open this sheet before the hub's time zone is known
   const zoneNow = () => [hub.isZoneKnown(), hub.zone()];
   const whenOtherZone = whenDifferent(zoneNow());
-  const stopHearing = hub.onChange(() => whenOtherZone(zoneNow(), paint));
-  void sheet.closed.then(() => {
-    stopHearing();
-    leave();
-  });
+  ctx.onLeave(hub.onChange(() => whenOtherZone(zoneNow(), paint)));
+  void sheet.closed.then(leave);
   ctx.whenOutdated(load);
   void load();
   return sheet;

@@ -121,10 +121,9 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   }
 
   hub.ctx.signal.addEventListener('abort', post.leave);
-  const stopHearing = hub.onChange(paint);
+  ctx.onLeave(hub.onChange(paint));
   ctx.whenOutdated(post.refresh);
   void sheet.closed.then(() => {
-    stopHearing();
     leave();
     if (hub.ctx.signal.aborted) return;
     hub.ctx.signal.removeEventListener('abort', post.leave);

@@ -265,11 +265,8 @@ export function seriesSheet(hub: Hub): OpenDialog {
       },
     },
   });
-  const stopHearing = hub.onChange(paint);
-  void sheet.closed.then(() => {
-    stopHearing();
-    leave();
-  });
+  ctx.onLeave(hub.onChange(paint));
+  void sheet.closed.then(leave);
   paint();
   return sheet;
 }

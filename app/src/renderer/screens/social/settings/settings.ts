@@ -261,11 +261,8 @@ export function settingsSheet(hub: Hub): OpenDialog {
       note,
     ),
   });
-  const stopHearing = hub.onChange(paint);
-  void sheet.closed.then(() => {
-    stopHearing();
-    leave();
-  });
+  ctx.onLeave(hub.onChange(paint));
+  void sheet.closed.then(leave);
   paint();
   void loadUpdates();
   return sheet;
