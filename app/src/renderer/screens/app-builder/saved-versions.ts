@@ -53,14 +53,14 @@ export interface VersionEntry {
 }
 
 /** The first sentence of the builder's answer, without its markdown. */
-export function versionSentence(text: string, limit = 140): string {
+export function versionSentence(text: string): string {
   const plain = text.replace(/<[^>]{1,40}>.*$/s, ' ').replace(/[`*_#>]+/g, ' ');
   const line =
     plain
       .split(/\r?\n/)
       .map((one) => one.trim())
       .find(Boolean) ?? '';
-  return clip(/^.{12,}?[.!?。](?=\s|$)/.exec(line)?.[0] ?? line, limit);
+  return clip(/^.{12,}?[.!?。](?=\s|$)/.exec(line)?.[0] ?? line, 140);
 }
 
 /** Summaries of versions that outside tools saved. The first match counts; its capture group names what changed. */

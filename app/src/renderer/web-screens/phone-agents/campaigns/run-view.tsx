@@ -218,7 +218,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           {say('Export results')}
         </button>
       </div>
-      <Failure>{((error || contacts.error)) && (error || contacts.error)}</Failure>
+      <Failure>{error || contacts.error}</Failure>
       {calledNumber && <p role="status">{say('Calling you now on {0}', [isolate(calledNumber)])}</p>}
       {poll.error !== null && (
         <p className="muted" role="status">
