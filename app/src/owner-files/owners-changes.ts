@@ -348,21 +348,27 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     };
   }
 
+  // joins the parts in which one program's changes are recorded: if "Changes" was opened in the middle of a move, the
+  // file was then at both places, or at neither
+  const moved = movesIn(withoutParts(steps));
+
   async function ownMode(place: string, saved: string): Promise<number | undefined> {
     const known = inOrder(place);
+    const movedTo = moved.presentPlaces.get(place);
     const [present, copy] = [await knownOf(place), await knownOf(saved)];
     if (!copy || (!steps.length && !known.length)) return undefined;
     const { mode } = copy;
-    const ofSteps = (marks.get(place) ?? []).filter(({ step }) => !isByOwner(step));
+    const places = movedTo ? [place, movedTo] : [place];
+    const ofSteps = places.flatMap((each) => marks.get(each) ?? []).filter(({ step }) => !isByOwner(step));
     const byAgents = new Set(ofSteps.map(({ mark }) => modeIn(mark)));
-    for (const { mode } of known) byAgents.add(mode);
+    for (const { mode } of places.flatMap(inOrder)) byAgents.add(mode);
     const isSame = present?.isFile() && ((present.mode ^ mode) & PERMISSIONS) === 0;
     if (present && isSame && !byAgents.has(present.mode & MODE)) return undefined;
     let last = mode & PERMISSIONS;
     const versions = [
       ...known.map(({ at, was }) => ({ at, copy: was.copy, mark: '' })),
       ...ofSteps.map(({ step, was = '' }) => ({ at: step.at, copy: '', mark: was })),
-      { at: Infinity, copy: place, mark: '' },
+      { at: Infinity, copy: movedTo ?? place, mark: '' },
     ];
     for (const { copy, mark } of versions.sort((a, b) => a.at - b.at)) {
       // copies of earlier versions have the modes that the file had
@@ -405,9 +411,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     inRepository,
     ownMode,
     hadContentOf,
-    // joins the parts in which one program's changes are recorded: if "Changes" was opened in the middle of a move, the
-    // file was then at both places, or at neither
-    goneAfterMove: await goneAfterMove(withoutParts(steps), isMadeAnew),
+    goneAfterMove: await goneAfterMove(moved, isMadeAnew),
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter(isGoneNow),
     joined: [...new Set(steps.flatMap((step) => (step.joined ?? []).map((rel) => join(step.folder, rel))))],
@@ -462,13 +466,15 @@ interface Move {
   places: string[];
 }
 
-/** See `OwnersChanges`. Files that were moved together and had the same size and time count only if all are gone. */
-async function goneAfterMove(
-  steps: StepChanges[],
-  isMadeAnew: (place: string, move: Move) => boolean,
-): Promise<Set<string>> {
+interface Moves {
+  /** Maps the first path of each file that agents' programs have moved to the latest move. */
+  moves: Map<string, Move>;
+  /** Maps the same paths to the path to which the file was moved last. */
+  presentPlaces: Map<string, string>;
+}
+
+function movesIn(steps: StepChanges[]): Moves {
   const moves = new Map<string, Move>();
-  /** Maps the first path of each file that agents' programs have moved to its present path. */
   const presentPlaces = new Map<string, string>();
   for (const step of steps) {
     const firstPlaces = new Map([...presentPlaces].map(([first, place]) => [place, first]));
@@ -493,6 +499,14 @@ async function goneAfterMove(
     }
     for (const [first, place] of moved) presentPlaces.set(first, place);
   }
+  return { moves, presentPlaces };
+}
+
+/** See `OwnersChanges`. Files that were moved together and had the same size and time count only if all are gone. */
+async function goneAfterMove(
+  { moves, presentPlaces }: Moves,
+  isMadeAnew: (place: string, move: Move) => boolean,
+): Promise<Set<string>> {
   const notMovedAgain = new Set(presentPlaces.values());
   const isGone = async (place: string, move: Move) =>
     notMovedAgain.has(place) && (!(await isThere(place)) || isMadeAnew(place, move));

@@ -580,9 +580,10 @@ test.skipIf(process.platform === 'win32')(
       gone: 'old',
       web: 'old',
       tool: 'old',
+      list: 'a list',
     });
     const modes = () =>
-      ['wages', 'gone', 'web', 'tool'].map((name) => (statSync(at(name)).mode & 0o777).toString(8));
+      ['wages', 'gone', 'web', 'tool', 'list'].map((name) => (statSync(at(name)).mode & 0o777).toString(8));
     await agentRuns(() => {});
     const id = await newest();
     for (const name of ['wages', 'gone']) chmodSync(at(name), 0o600);
@@ -590,13 +591,22 @@ test.skipIf(process.platform === 'win32')(
       fillFolder(folder, { wages: 'by Maya', web: 'by Maya', tool: 'by Maya' });
       chmodSync(at('web'), 0o600);
       rmSync(at('gone'));
+      renameSync(at('list'), at('list by Maya'));
     });
     chmodSync(at('tool'), 0o755);
+    chmodSync(at('list by Maya'), 0o600);
     await restore(id);
-    expect(readFolder(folder)).toEqual({ wages: 'old', gone: 'old', web: 'old', tool: 'old' });
-    expect(modes()).toEqual(['600', '600', '644', '755']);
+    expect(readFolder(folder)).toEqual({
+      wages: 'old',
+      gone: 'old',
+      web: 'old',
+      tool: 'old',
+      list: 'a list',
+    });
+    expect(modes()).toEqual(['600', '600', '644', '755', '600']);
     expect(await planOf(id)).toMatchObject([
       { rel: 'gone', yours: 'yes' },
+      { rel: 'list', yours: 'yes' },
       { rel: 'tool', yours: 'yes' },
       { rel: 'wages', yours: 'yes' },
     ]);
@@ -611,7 +621,7 @@ test.skipIf(process.platform === 'win32')(
     });
     chmodSync(at('web'), 0o600);
     expect(await log.undo(row.id)).toMatchObject({ ok: true });
-    expect(modes()).toEqual(['600', '600', '600', '755']);
+    expect(modes()).toEqual(['600', '600', '600', '755', '600']);
   },
 );
 
