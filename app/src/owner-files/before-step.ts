@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { access, constants, entriesOf, stat } from '../foundation/exact-names.ts';
 import { isInside, pathBelow, realPath } from '../foundation/real-path.ts';
 import { foldersChangedBy } from '../permissions/changed-folders.ts';
+import { shellScripts } from '../permissions/command-guard.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { holdsProtectedPlace, protectionOf } from '../permissions/protected-places.ts';
@@ -106,7 +107,9 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
   const { kind, command, cwd = changedFolder, dirs = [], works_in = [], access: rights, place } = request;
   if (!PROGRAM_KINDS.has(kind) || rights === 'read') return [];
   const named =
-    command === undefined ? [changedFolder, ...dirs, ...works_in] : foldersChangedBy(command, cwd);
+    command === undefined
+      ? [changedFolder, ...dirs, ...works_in]
+      : [command, ...shellScripts(command, cwd)].flatMap((text) => foldersChangedBy(text, cwd));
   const found: string[] = [];
   for (const path of named) {
     const inWorkFolder = await realFolder(workFolderFor(path, place));

@@ -9,7 +9,7 @@ import { isOnNetwork } from '../foundation/mounts.ts';
 import { openToOthers } from '../foundation/other-accounts.ts';
 import { ownersOpenFiles, ownersWriters } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
-import { scriptTexts } from '../permissions/command-guard.ts';
+import { shellScripts } from '../permissions/command-guard.ts';
 import { commandsIn } from '../permissions/command-line.ts';
 import { programName } from '../permissions/programs.ts';
 import { besideJournal, canAskDatabases, isDatabase, NEW_ROWS, PARTS, settleJournals } from './databases.ts';
@@ -29,12 +29,9 @@ const NEED_ONE_NAME = new Set(
   'gzip gunzip bzip bunzip pbzip lbzip xz unxz lzma unlzma compress uncompress'.split(' '),
 );
 
-/** An import in a Python script. Such a script doesn't run the program `gzip`, but uses a module of the same name. */
-const IMPORT = /^\s*(import|from) /m;
-
 /** Whether a command, or a script that it runs in the folder `cwd`, names one of the programs in `NEED_ONE_NAME`. */
 export function needsOneName(command = '', cwd = ''): boolean {
-  const scripts = command ? scriptTexts(command, cwd).filter((text) => !IMPORT.test(text)) : [];
+  const scripts = command ? shellScripts(command, cwd) : [];
   return [command, ...scripts]
     .flatMap(commandsIn)
     .some(({ words }) => words.some(({ text }) => NEED_ONE_NAME.has(programName(text))));

@@ -105,6 +105,15 @@ export const scriptTexts = (command: string, cwd: string): string[] =>
     [...foldersOf(command, cwd)].flatMap((folder) => scriptText(script, folder) || []),
   );
 
+/** An import in a Python script. */
+const IMPORT = /^\s*(import|from) /m;
+
+/** The texts of the shell scripts in a command line. Other scripts aren't made of command lines. */
+export const shellScripts = (command: string, cwd: string): string[] =>
+  scriptTexts(command, cwd).filter((text) =>
+    text.startsWith('#!') ? /^#!.*sh\b/.test(text) : !IMPORT.test(text),
+  );
+
 /** The SQL files that a command line may give to a database's client, as in "mysql shop < backup.sql". */
 function sqlFiles(command: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
