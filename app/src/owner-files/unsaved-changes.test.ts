@@ -24,6 +24,22 @@ test.runIf(process.platform === 'linux')('git’s objects only count as changed 
   expect(await changedBy(() => rmSync(object, { force: true }))).toEqual([object]);
 });
 
+test.runIf(process.platform === 'linux')(
+  'a command that only reads is noticed if it overwrites a file',
+  async () => {
+    const { computer } = await makePlace();
+    const notes = computer.file('notes', 'phone numbers');
+    for (const [command, found] of [
+      ['sort list > ../notes', [notes]],
+      ['sort list 2>&1 > /dev/null', undefined],
+    ] as const) {
+      const find = await watchUnsaved(origin, command);
+      computer.file('notes', command);
+      expect(await find?.()).toEqual(found);
+    }
+  },
+);
+
 test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
   'what the owner’s editor saves elsewhere during a command isn’t taken for the agent’s change',
   async () => {

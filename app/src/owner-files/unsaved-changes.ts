@@ -17,7 +17,7 @@ import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { ownersWriters, writtenSoFar } from '../foundation/programs-using-files.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { commandsIn } from '../permissions/command-line.ts';
-import { onlyReads } from '../permissions/named-files.ts';
+import { writesNothing } from '../permissions/named-files.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
@@ -75,7 +75,7 @@ export const fileLists = leftovers<string>('file-list', removeLists);
  * command that only reads, if the files can't be listed quickly, and on other systems than Linux.
  */
 export async function watchUnsaved(origin: ActionOrigin, command?: string) {
-  if (command !== undefined && commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;
+  if (command !== undefined && commandsIn(command).every(writesNothing)) return undefined;
   const home = realPath(homedir());
   const isListed = process.platform === 'linux' && home !== dirname(home) && !isOnNetwork(home);
   if (!isListed || isPaused(home)) return undefined;

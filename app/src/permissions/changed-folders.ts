@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { entersFolder, foldersOf, MOST_CHARACTERS } from './command-guard.ts';
 import { commandsIn, type Command, type Word } from './command-line.ts';
-import { onlyReads, placesIn, withFitting } from './named-files.ts';
+import { NO_FILE, onlyReads, placesIn, withFitting } from './named-files.ts';
 import { repositoriesAround } from './repositories-around.ts';
 import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
@@ -47,8 +47,6 @@ const TAKES_CODE = /^-(\w*[ceE]|-eval)?$/;
 /** Code that matches none of these words only reads. */
 const CODE_WRITES =
   /write|save|remove|delete|unlink|rename|replace|move|copy|rmtree|\brm|truncate|chmod|execute|to_\w+\(|['"][wax]b?\+?['"]/i;
-/** Words after ">" that aren't names of files. */
-const NO_FILE = /^(\d*|-|\/dev\/\w+|nul)$/i;
 
 /** The existing folders that a command changes, or in which it changes a file. Empty if it only reads. */
 export function foldersChangedBy(command: string, cwd: string): string[] {

@@ -57,6 +57,13 @@ export function readsLogins(command: string, cwd: string, openedByOwner: readonl
   );
 }
 
+/** Words after ">" that aren't names of files. */
+export const NO_FILE = /^(\d*|-|\/dev\/\w+|nul)$/i;
+
+/** Whether the command is known to change nothing at all. */
+export const writesNothing = ({ words, output }: Command) =>
+  onlyReads(words) && output.every(({ text }) => NO_FILE.test(text));
+
 /** Whether the command is known to change nothing, except the files after ">". */
 export function onlyReads(words: Word[]): boolean {
   const { isHarmless, isKnown } = knownCommand(words);
