@@ -644,6 +644,7 @@ test.runIf(process.platform === 'linux').each([
 test.runIf(process.platform === 'linux').each([
   ['restore', { 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' }],
   ['undo', { 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' }],
+  ['restore', { 'encrypted.db': 'rows ', 'encrypted.db-wal': 'bread ' }],
   [
     'restore',
     { 'shop/MANIFEST-1': 'rows ', 'shop/1.log': 'bread ', 'shop/CURRENT': 'a file that stays closed' },

@@ -62,7 +62,9 @@ export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean
     if (at < mostShared || (await isDatabase(join(it.folder, rel)))) shared.push(join(it.folder, rel));
   for (const place of [...(await ownersOpenFiles(it.folder)), ...(await openToOthers(shared))]) {
     const rel = pathBelow(it.folder, place);
-    if (!it.held.has(rel) && !besideJournal(rel) && (await stateNow(place))) await holdOne(rel);
+    // a database's journal is held with it, but not that of an encrypted database, which looks like any other file
+    const isHeldWith = besideJournal(rel) && (await isDatabase(besideJournal(place)));
+    if (!it.held.has(rel) && !isHeldWith && (await stateNow(place))) await holdOne(rel);
   }
   await noteRenewed(it.folder, point, renewed);
 }
@@ -87,8 +89,11 @@ export async function settleOpenDatabases(folder: string, journals?: Iterable<st
   const isNeeded = !journals || [...journals].some((rel) => isUnsettled(join(folder, rel)));
   const open = new Set(isNeeded && canAskDatabases() ? await ownersOpenFiles(folder) : []);
   // if only one of the two is open, an agent may have replaced the database under the program that has it open, and the
-  // journal may belong to the old one
-  const unsettled = [...open].filter((path) => open.has(besideJournal(path)) && isUnsettled(path));
+  // journal may belong to the old one. Of a database that SQLite can't read, it might delete the journal
+  const unsettled: string[] = [];
+  for (const path of open)
+    if (open.has(besideJournal(path)) && isUnsettled(path) && (await isDatabase(besideJournal(path))))
+      unsettled.push(path);
   await settleJournals(unsettled.map(besideJournal)).catch((failure: Error) =>
     console.error(`rows stay in a database's journal: ${failure.message}`),
   );
