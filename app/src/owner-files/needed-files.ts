@@ -168,7 +168,7 @@ const DISK_ON_ANOTHER = 'QFI\xfb';
  * Settings, programs and links that lead to data on which the owner has worked since, and deleted disk images that hold
  * only changes to the former version of such data. An agent may have converted a virtual machine's disk, for example,
  * and have entered the new one in the machine's settings. If only the settings went back, the machine would start with
- * the old disk, without all that the owner has done on the new one.
+ * the old disk, without all that the owner has done on the new one. Or accounts include a file for the new year.
  */
 async function leadingToOldData<File extends Change>(
   taken: File[],
@@ -200,14 +200,16 @@ async function leadingToOldData<File extends Change>(
     if (await mayHaveText(file.present)) needed.push(file);
   // the names of new files are rarely found, so all files are searched for them at once first
   const called = await namedAnew(namesOf(made), near, folder);
+  const gone = taken.filter(({ does }) => does === 'remove');
   const namesBack = new Set(back.map(nameOf));
   const former = [...back, ...(point?.manifest ?? []).map((rel) => ({ present: join(folder, rel) }))];
   for (const file of called.length || unfit.length ? near : []) {
     const version = { present: file.saved, saved: file.present };
     const now = await namedAnew(called, [file], folder);
     const isMoved = now.some(({ to }) => namesBack.has(basename(to)));
-    if (isMoved || (now.length && (await calls(version, former))) || (await calls(version, unfit)))
-      needed.push(file);
+    // if it also names new files that go, it can't stay: a website's menu would lead to missing pages
+    const leads = now.length > 0 && (!(await calls(file, gone)) || (await calls(version, former)));
+    if (isMoved || leads || (await calls(version, unfit))) needed.push(file);
   }
   return needed;
 }

@@ -894,6 +894,29 @@ test('settings and links stay if they lead to a new database with which the owne
   ]);
 });
 
+test('accounts stay if they include the file for the new year, but a menu doesn’t stay without its pages', async () => {
+  const books = { 'main.journal': 'include 2026.journal', '2026.journal': 'rent', 'menu.html': 'home.html' };
+  const { folder, agentRuns, planOf, newest } = await setUp(books);
+  await agentRuns(() =>
+    fillFolder(folder, {
+      'main.journal': 'include 2026.journal include 2027.journal',
+      '2027.journal': 'new',
+      'menu.html': 'home.html offer.html prices.html',
+      'offer.html': 'offer',
+      'prices.html': 'prices',
+    }),
+  );
+  fillFolder(folder, { '2027.journal': 'flour', 'offer.html': 'by the owner' });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
+    'remove 2027.journal yes',
+    'replace main.journal maybe',
+    'replace menu.html undefined',
+    'remove offer.html yes',
+    'remove prices.html undefined',
+  ]);
+});
+
 test('logs that an agent has corrected are asked about once they have been numbered anew', async () => {
   const logs = ['log.1', 'log.2', 'log.3'];
   const { folder, at, agentRuns, planOf, newest } = await setUp({
