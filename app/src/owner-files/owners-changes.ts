@@ -354,7 +354,9 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
 
   async function ownMode(place: string, saved: string): Promise<number | undefined> {
     const known = inOrder(place);
-    const movedTo = moved.presentPlaces.get(place);
+    const to = moved.presentPlaces.get(place) ?? '';
+    // which mode an agent has left is only known of new files, not of those that it has put in the place of others
+    const movedTo = inOrder(to).some(({ mode }) => mode !== undefined) ? to : undefined;
     const [present, copy] = [await knownOf(place), await knownOf(saved)];
     if (!copy || (!steps.length && !known.length)) return undefined;
     const { mode } = copy;
