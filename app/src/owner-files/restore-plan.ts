@@ -241,7 +241,7 @@ export async function planRestore(
   // where a file or link was, there may now be a folder in which the owner has worked; all of it stays or all of it goes
   const withOwners = foldersAbove(files.flatMap(({ rel, yours }) => (yours ? rel : [])));
   const inTheirPlace = repositoryAmong(
-    files.flatMap(({ rel, does }) => (does !== 'remove' && withOwners.has(rel) ? rel : [])),
+    [...point.manifest, ...(point.links ?? []).map(({ rel }) => rel)].filter((rel) => withOwners.has(rel)),
   );
   for (const file of files)
     if (!file.yours && inTheirPlace(file.rel)) Object.assign(file, { yours: 'maybe', isNeeded: true });
