@@ -110,8 +110,9 @@ test('a restore takes back all a run did by files and by a command, and two rest
 });
 
 test('what a command changes where nothing was saved is told to the agent and the owner', async () => {
-  const script = 'echo > film.mp4; cd ../Accounts; unlink old.csv; echo > paid.csv; echo > site/page.html';
-  const { app, folder } = await openWork({ 'tidy.sh': script, 'film.mp4': '' });
+  // nothing is saved in the other folder, since the script's text doesn't name it
+  const script = 'echo > film.mp4; cd "$(cat to)"; unlink old.csv; echo > paid.csv; echo > site/page.html';
+  const { app, folder } = await openWork({ 'tidy.sh': script, to: '../Accounts', 'film.mp4': '' });
   truncateSync(join(folder, 'film.mp4'), 3 * 1024 ** 3); // the command overwrites it before it can be saved
   const accounts = join(app.computer.home, 'Accounts');
   const website = fillFolder(join(dirname(app.computer.home), 'www'), { 'page.html': 'Bread' });
