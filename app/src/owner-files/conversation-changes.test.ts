@@ -30,7 +30,7 @@ import type { CheckpointSummary } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { changes, difference } from './conversation-changes.ts';
-import { takeBackUndo, undo } from './undo-change.ts';
+import { takeBackUndo, undo, undoRow } from './undo-change.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import { clearAll, list, preview, restore } from './restore-points.ts';
 import { changesSince, noteChanges } from './step-changes.ts';
@@ -269,6 +269,16 @@ test("undo goes back through every write of that one file, and over the owner's 
   expect(shell.desktop.trashed).toEqual([at('plan')]);
   expect(await undo(talk, at('plan'))).toEqual({ ok: false, reason: 'not_found' });
   expect(readFolder(folder)).toEqual({ plan: 'first', Plan: 'another file' });
+});
+
+test('a payment that an agent corrected before it was sent and moved goes back to the outbox only by force', async () => {
+  const { at } = await makePlace({ 'outbox/1.xml': 'IL00' });
+  await agentWrites(at('outbox/1.xml'), 'IL01');
+  const [row] = await log.list();
+  renameSync(at('outbox/1.xml'), at('sent.xml'));
+  const refused = { ok: false, reason: 'changed_since' };
+  expect([await undo(talk, at('outbox/1.xml')), await undoRow(row!.id)]).toMatchObject([refused, refused]);
+  expect(await undoRow(row!.id, { force: true })).toMatchObject({ ok: true });
 });
 
 test('what a command changed is told from what the owner did, and undoing it loses nothing', async () => {

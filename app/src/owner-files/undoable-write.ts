@@ -114,10 +114,13 @@ async function digestNow(place: string): Promise<string | undefined> {
   return found && (found.isFile() ? sha256File(place) : 'other');
 }
 
+/**
+ * Why an undo has to ask the owner or fails; undefined if nobody else has changed, moved or deleted the file. A missing
+ * file has no digest, and neither has one in the record of a write that made or removed the file.
+ */
 function objection(seen: string | undefined, { sha256_before, sha256_after }: LocalFacts, force: boolean) {
-  if (seen === undefined) return undefined;
   if (seen === 'other') return refusal('changed_since');
-  if (!seen) return refusal('io_error', 'could not verify the current file');
+  if (seen === '') return refusal('io_error', 'could not verify the current file');
   // an interrupted write may have left the file as it was
   if (force || seen === sha256_after || seen === sha256_before) return undefined;
   return refusal(
