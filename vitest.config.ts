@@ -23,6 +23,7 @@ class WalksFirst extends BaseSequencer {
 
 export default defineConfig({
   test: {
+    globalSetup: 'tools/own-temporary-folder.mjs', // once for both projects
     sequence: { sequencer: WalksFirst },
     projects: [
       {

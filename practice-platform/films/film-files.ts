@@ -1,13 +1,12 @@
 // Video footage, a photo and sounds. The encoder makes each on first use, and they are kept for later launches.
 import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
-import { tmpdir, userInfo } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 
 const start = promisify(execFile);
 /** Increase the number at the end after changing a film, so that old files aren't used. */
-const folder = join(tmpdir(), `zevovozo-practice-films-${userInfo().username}-1`);
+const folder = resolve('.local', 'practice-films-1');
 
 export const sentences = [
   'Good morning from the bakery.',
