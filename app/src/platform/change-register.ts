@@ -99,7 +99,8 @@ interface RegisterContent {
 }
 
 export interface RegisterStore {
-  read(): RegisterContent;
+  /** Undefined while the content can't be decrypted yet. */
+  read(): RegisterContent | undefined;
   write(content: RegisterContent): void;
   clear(): void;
   /** Makes `lookUp` for a change that was read from the disk. */
@@ -117,7 +118,7 @@ const LONGEST_STORED_MS = 7 * DAY_MS;
 const held = new Map<string, Underway>();
 const outcomes = new Map<string, Outcome>();
 let store: RegisterStore | undefined;
-/** The store whose file hasn't been read yet. */
+/** The store whose file hasn't been read yet. Until then nothing is written, which would replace that file. */
 let unread: RegisterStore | undefined;
 
 /** Sets the store. Its file isn't read before the first change, so that the start isn't slowed down. */
@@ -129,8 +130,13 @@ function all(): typeof held {
 }
 
 function loadStored({ read, lookUp }: RegisterStore) {
+  const stored = read();
+  if (!stored) return;
   unread = undefined;
-  const { changes, outcomes: ended } = read();
+  const newer = { changes: [...held], outcomes: [...outcomes] }; // from before the file could be read
+  held.clear();
+  outcomes.clear();
+  const { changes, outcomes: ended } = stored;
   for (const [id, outcome] of ended) outcomes.set(id, outcome);
   for (const { path, fields, anyBusiness, ...kept } of changes) {
     if (Date.now() - kept.sentAt > LONGEST_STORED_MS) continue;
@@ -138,6 +144,11 @@ function loadStored({ read, lookUp }: RegisterStore) {
     if (fields) change.lookUp = lookUp(change); // without these values the change can't be found on the platform
     held.set(change.id, { ...underway(change), state: 'unsure', isInherited: true });
   }
+  for (const [id, change] of newer.changes) {
+    held.set(id, change);
+    outcomes.delete(id);
+  }
+  for (const [id, outcome] of newer.outcomes) outcomes.set(id, outcome);
 }
 
 /** Forgets all changes at the sign-out. */
@@ -359,6 +370,7 @@ const isStored = ({ effect, isNamed }: Change) => effect === 'new' || isNamed;
 
 function write() {
   const kept = [...all().values()].filter((one) => isStored(one) && one.state !== 'done');
+  if (unread) return;
   store?.write({
     changes: kept
       .slice(-MOST_STORED)

@@ -314,6 +314,38 @@ test.each([true, false])(
   },
 );
 
+test('the next start also asks if the keyring opens late, and whatever the encrypted register begins with', async () => {
+  const done = await losing();
+  const folder = mkdtempSync(join(tmpdir(), 'register-'));
+  let isOpen = true;
+  let count = 0;
+  const secrets = {
+    available: () => isOpen,
+    encrypt: (text: string) => Buffer.from(`${count++ % 2 ? 'x' : '{'}${text}`),
+    decrypt(bytes: Buffer) {
+      if (!isOpen) throw new Error('No keyring is available');
+      return String(bytes).slice(1);
+    },
+  };
+  const restart = () => openRegister(registerFile(folder, secrets));
+  const send = (path: string, timeoutMs?: number) => api('POST', path, {}, { timeoutMs });
+  saveConfig({ owner_id: 'dana' });
+  restart();
+  await send('/api/first/silent', 600).catch(() => {});
+
+  const noted = readFileSync(join(folder, 'on-its-way.bin'));
+  forgetChanges();
+  writeFileSync(join(folder, 'on-its-way.bin'), noted);
+  isOpen = false;
+  restart();
+  await send('/api/second/silent', 600).catch(() => {});
+  isOpen = true;
+  askAboutRepetition(async () => false);
+  await expect(send('/api/first/silent')).rejects.toMatchObject({ code: CHECK_FIRST });
+  await expect(send('/api/second/silent')).rejects.toMatchObject({ code: CHECK_FIRST });
+  expect(done).toHaveLength(2);
+});
+
 test('a register that was cut off, can’t be decrypted or has another form keeps nobody from going on', async () => {
   const done = await losing();
   saveConfig({ owner_id: 'dana' });

@@ -2,7 +2,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { asFields, asList, asNumber, textOrJson } from '../foundation/outside-values.ts';
-import { readSealed, writeSealed } from '../foundation/sealed-file.ts';
+import { isLocked, readSealed, writeSealed } from '../foundation/sealed-file.ts';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { apiBase } from './address.ts';
@@ -16,6 +16,7 @@ export function registerFile(profile: string, secrets: SecretStorage): RegisterS
   return {
     lookUp: byTrace,
     read() {
+      if (isLocked(file, secrets)) return undefined;
       const stored = asFields(readSealed(file, secrets));
       if (stored.owner !== owner()) return { changes: [], outcomes: [] };
       return {

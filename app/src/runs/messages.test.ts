@@ -21,7 +21,7 @@ import {
 } from './messages.ts';
 
 const START = 'POST /api/agents/{agent}/chat/start';
-const { app, secrets } = makeShellInMemory();
+const { app, secrets, computer } = makeShellInMemory();
 const profile = app.folder('profile');
 const stored = join(profile, 'messages.bin');
 let platform: PracticePlatform;
@@ -68,6 +68,18 @@ test('a message stands on the disk with its files, encrypted, until it is accept
   expect(await send(message('Never left'), 'Never left')).toMatchObject({ isAgain: true });
   forgetMessages();
   expect(existsSync(stored)).toBe(false);
+});
+
+test('messages stay if the keyring is opened only after the start', () => {
+  keepMessage(message('Before'));
+  openMessages(profile, secrets);
+  computer.hasKeyring = false;
+  keepMessage(message('Meanwhile'));
+  expect(messagesOf('chat')).toMatchObject([{ id: 'Meanwhile' }]);
+  computer.hasKeyring = true;
+  keepMessage(message('After'));
+  openMessages(profile, secrets);
+  expect(messagesOf('chat')).toMatchObject([{ id: 'Before' }, { id: 'Meanwhile' }, { id: 'After' }]);
 });
 
 test('what a message has begun while no page was there, as during Quit, is known after the next start', async () => {

@@ -14,7 +14,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sha256 } from '../foundation/file-digest.ts';
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
-import { readSealed, writeSealed } from '../foundation/sealed-file.ts';
+import { isLocked, readSealed, writeSealed } from '../foundation/sealed-file.ts';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import { answerTo } from '../platform/change-register.ts';
 import { api, type CallOptions } from '../platform/client.ts';
@@ -87,10 +87,14 @@ export function openMessages(profile: string, secrets: SecretStorage) {
 
 function known(): typeof all {
   if (isRead || !store) return all;
-  isRead = true;
   const { file, earlier, secrets } = store;
+  if ([file, earlier].some((one) => isLocked(one, secrets))) return all;
+  isRead = true;
+  const newer = [...all]; // from before the file could be read
+  all.clear();
   for (const one of asRecords(asFields(readSealed(file, secrets)).messages))
     all.set(textOrJson(one.id), one as unknown as Kept);
+  for (const [id, one] of newer) all.set(id, one);
   if (existsSync(earlier)) importEarlier(asRecords(asFields(readSealed(earlier, secrets)).messages));
   return all;
 }
@@ -110,7 +114,7 @@ function importEarlier(messages: Fields[]) {
 /** Stores the messages, except on a computer that can't encrypt. */
 function write() {
   if (!store?.secrets.available()) return;
-  const back = [...all.values()].filter(({ backAt }) => backAt);
+  const back = [...known().values()].filter(({ backAt }) => backAt);
   for (const { id } of back.slice(0, -MOST_BACK)) all.delete(id);
   writeSealed(store.file, store.secrets, { messages: [...all.values()] });
 }
