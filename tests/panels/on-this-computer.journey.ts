@@ -91,7 +91,7 @@ test("a restore names each file first, leaves the owner's own work, and can be u
   await app.page.locator('.activity-news').click();
   await words(log.first()).toMatch(/Folder restore[^]*Files restored: 2 · Removed: 1/);
 
-  await words(point).toContain('If anything’s missing now, undo the restore.');
+  await words(point).toContain('These weren’t restored: b.md. Check that they still fit');
   await point.getByRole('button', { name: 'Undo' }).click();
   await expect.poll(() => readFolder(folder)).toEqual(worked);
   await expect.poll(() => point.getByRole('button', { name: 'Undo' }).count()).toBe(0);

@@ -10,14 +10,20 @@ import { fileNames, openAnewText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
+const FEW = 5;
+
 /**
- * `mayLack`: whether somebody else, such as the owner, has worked in the folder since the restore point. Their work may
- * need something that the restore has taken away, and only they can tell.
+ * `staying`: the paths of files that the restore has left as they are, as somebody else, such as the owner, has worked on
+ * them. Whether they still fit the restored files, only the owner can tell.
  */
-export function resultText(result: RestoreResult, { mayLack = false } = {}): string {
+export function resultText(result: RestoreResult, staying: string[] = []): string {
   return lines(
     countsText(result),
-    mayLack && result.undo_point ? t('restore_point_may_lack') : '',
+    staying.length && result.undo_point
+      ? tf('restore_point_others_stay', {
+          files: fileNames({ names: staying.slice(0, FEW), count: staying.length }),
+        })
+      : '',
     failedText(result.failed, result.failed_count),
     leftText(result.changed, result.changed_count),
     lostText(result.lost),
