@@ -12,11 +12,13 @@ import { checkoutAround } from '../permissions/repositories-around.ts';
 import { isByOwner } from './agents-changes.ts';
 import { finderOf } from './find-texts.ts';
 import { gitIn } from './git.ts';
-import type { Checkpoint } from './point-store.ts';
+import { savedCopy, type Checkpoint } from './point-store.ts';
 import { changesSince } from './step-changes.ts';
 
 /** A line in git's log of what was checked out: the earlier commit, the new one, when, and by which command. */
 const LINE = /^(\w+) (\w+) .*> (\d+) \S+\t(.*)/;
+
+const LOG = join('logs', 'HEAD');
 
 const MAKES_COMMITS = /^(commit|cherry-pick|revert)\b/;
 
@@ -31,7 +33,7 @@ const OTHER_CHECKOUT = /^(\.hg|\.svn|\.fslckout|_FOSSIL_|\.bzr|\.jj|\.pijul|_dar
 export async function withFetchedCommits<File extends TwoVersions>(
   taken: File[],
   staying: TwoVersions[],
-  { point, folder }: { point: Pick<Checkpoint, 'at_ms' | 'repositories'>; folder: string },
+  { point, folder }: { point: Pick<Checkpoint, 'id' | 'at_ms' | 'repositories'>; folder: string },
 ): Promise<File[]> {
   const changed = new Set<string>();
   const places = new Set(taken.map(({ present }) => present));
@@ -39,7 +41,9 @@ export async function withFetchedCommits<File extends TwoVersions>(
   for (const place of new Set(taken.length ? [folder, ...inside] : [])) {
     const { tree, data } = checkoutAround(place);
     if (!tree || places.has(join(data, 'HEAD'))) continue;
-    for (const name of await changedElsewhere(data, point.at_ms).catch(() => []))
+    const log = pathBelow(folder, join(data, LOG));
+    const saved = log && savedCopy(point.id, log);
+    for (const name of await changedElsewhere(data, point.at_ms, saved).catch(() => []))
       changed.add(join(tree, name));
   }
   for (const place of await changedWithCheckouts(folder, staying, point.at_ms)) changed.add(place);
@@ -76,13 +80,17 @@ function checkoutOf(rel: string): string[] {
   return at < 0 ? [] : [parts.slice(0, at + 1).join(sep)];
 }
 
-/** The files changed by commits that came into a checkout from elsewhere since the time `since`. */
-async function changedElsewhere(data: string, since: number): Promise<string[]> {
+/**
+ * The files changed by commits that came into a checkout from elsewhere since the time `since`. `saved` is a copy of the
+ * checkout's log from that time, if there is one: the times in the log are whole seconds.
+ */
+async function changedElsewhere(data: string, since: number, saved: string): Promise<string[]> {
   let had: string | undefined;
   const made = new Set<string>();
-  for (const line of String(await readFile(join(data, 'logs', 'HEAD'))).split('\n')) {
+  const earlier = new Set(String(await readFile(saved).catch(() => '')).split('\n'));
+  for (const line of String(await readFile(join(data, LOG))).split('\n')) {
     const [, was, now = '', time, command = ''] = LINE.exec(line) ?? [];
-    if (!was || (Number(time) + 1) * 1000 <= since) continue; // git notes whole seconds
+    if (!was || earlier.has(line) || (Number(time) + 1) * 1000 <= since) continue;
     had ??= /^0+$/.test(was) ? now : was;
     if (MAKES_COMMITS.test(command)) made.add(now);
   }

@@ -29,7 +29,7 @@ interface Known {
   /** The folder with the files. */
   folder: string;
   /** The restore point from before the changes. Missing if these are only the differences from a private copy. */
-  point?: Pick<Checkpoint, 'at_ms' | 'reason' | 'manifest' | 'excluded' | 'repositories'>;
+  point?: Pick<Checkpoint, 'id' | 'at_ms' | 'reason' | 'manifest' | 'excluded' | 'repositories'>;
   /** Copies of versions that don't come back, besides the `saved` versions of files that stay. */
   away?: string[];
   hadContentOf?: OwnersChanges['hadContentOf'];

@@ -210,7 +210,8 @@ const KNOWN = `
   two trees: agent delete-all: restore and back 0
   below: script begin-anew, owner amend, script squash: restore 0
   submodule: agent begin-anew, owner amend: restore 0
-  tree: agent remove-tree: restore 1`;
+  tree: agent remove-tree: restore 1
+  shared: script merge-or-not idea: restore 1`;
 
 const run = promisify(execFile);
 const ENVIRONMENT = {
@@ -461,7 +462,10 @@ async function tryOut(trial: Trial<Happens>) {
   judge({ before: before.files, after: after.files, undone, saved: wanted, isAsked });
   if (present && beforeAgents.has(point.id)) {
     const { files, refs, checkouts } = present;
-    if (changedNames(files, after.files).some(isInScope)) faults.push("a file isn't as saved");
+    const others = changedNames(files, after.files).filter(isInScope);
+    // the app asks about files that came with another branch's commits, and the owner wants these back too
+    if (others.length && others.every(isAsked)) await owner.restoreTo(point.id, { all: true });
+    if (changedNames(files, now.files).some(isInScope)) faults.push("a file isn't as saved");
     for (const name of [...present.repositories].filter(isInScope))
       if (!after.repositories.has(name)) faults.push('a repository has not come back');
     for (const name of Object.keys(refs).filter(isInScope))

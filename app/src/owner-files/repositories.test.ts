@@ -273,6 +273,17 @@ test('“Changes” lists the keys, hooks and settings that an agent has deleted
   expect((await changes(talk)).files).toEqual([]);
 });
 
+test('a branch on which the owner was just before an agent’s command doesn’t count as the agent’s work', async () => {
+  const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+  // git's log has whole seconds, so these lines may seem to be later than the point
+  run(`git commit -q -m Mine; export GIT_COMMITTER_DATE="$(($(date +%s) + 1)) +0000"
+    git checkout -q feature; git checkout -q main`);
+  const id = await takePoint();
+  await agentRuns(id, 'git merge -q --no-edit feature');
+  const planned = await restoreProposed(id);
+  expect(planned.find(({ rel }) => rel === 'c')).toMatchObject({ yours: 'maybe', isNeeded: true });
+});
+
 test('the message of a commit that a hook has refused comes back', async () => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
   run('printf "#!/bin/sh\ngrep -q Fixes \\$1" > .git/hooks/commit-msg; chmod +x .git/hooks/commit-msg');

@@ -158,7 +158,7 @@ async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): 
   const target = await restorable(first?.id ?? '');
   const isSaved = !('reason' in target);
   if (isSaved) staying.push(...(await changesBeside(target, changed)));
-  const known = isSaved ? target : { folder: dirname(file.place), point: { at_ms: 0, reason: '' } };
+  const known = isSaved ? target : { folder: dirname(file.place), point: { id: '', at_ms: 0, reason: '' } };
   const needed = await neededFiles(taken, staying, known);
   return needed.some(({ does, present }) => does !== 'recreate' && present === file.place);
 }
