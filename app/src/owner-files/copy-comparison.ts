@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
-import { join, sep } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { lstat, mkdir, readlink, rm } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
@@ -15,6 +15,7 @@ import { besideJournal, filledJournals, haveSameContent, isDatabase } from './da
 import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, repositoryAmong, survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
+import { copyDatabase } from './point-copies.ts';
 import { realFolder } from './deleted-folder.ts';
 
 const LINK = 'leads to ';
@@ -149,11 +150,16 @@ export async function versionAt(path: string): Promise<Version> {
   if (!found) return found === null ? '' : undefined;
   if (found.isSymbolicLink()) return LINK + (await readlink(path));
   const journals = await filledJournals(path);
-  if (journals.length && (await isDatabase(path))) {
-    const parts = await Promise.all([path, ...journals].map(versionOfOne));
-    return parts.includes('') ? '' : sha256(parts.join());
-  }
-  return versionOfOne(path);
+  if (!journals.length || !(await isDatabase(path))) return versionOfOne(path);
+  // a program may move the journal's rows into the database's file at any time, and this changes none of them
+  const isSmall = found.size <= LARGEST_BACKUP;
+  const whole = isSmall && (await inScratch((copy) => wholeVersion(path, copy)).catch(() => ''));
+  return whole || sha256((await Promise.all([path, ...journals].map(versionOfOne))).join());
+}
+
+/** The digest that a database's file has as soon as it contains all that is in its journals now. */
+async function wholeVersion(path: string, copy: string): Promise<string> {
+  return (await copyDatabase(dirname(path), basename(path), copy)) ? sha256File(copy) : '';
 }
 
 /** The digest of one file, or the size and time of a large one. A link has the digest of the file that it leads to. */
@@ -169,12 +175,17 @@ export async function versionOfOne(path: string): Promise<string> {
 async function isSameInside(copy: string, place: string): Promise<boolean> {
   const { size = Infinity } = (await unlessMissing(lstat(copy)).catch(() => undefined)) ?? {};
   if (size > LARGEST_BACKUP || !(await isDatabase(copy)) || !(await isDatabase(place))) return false;
-  const scratch = join(tmpdir(), `zevovozo-${randomUUID()}`);
-  await mkdir(scratch, { mode: 0o700 });
+  return inScratch((scratch) => haveSameContent(copy, place, scratch));
+}
+
+/** Calls `work` with a path for temporary copies, which are deleted afterwards. */
+async function inScratch<Result>(work: (path: string) => Promise<Result>): Promise<Result> {
+  const folder = join(tmpdir(), `zevovozo-${randomUUID()}`);
+  await mkdir(folder, { mode: 0o700 });
   try {
-    return await haveSameContent(copy, place, join(scratch, 'database'));
+    return await work(join(folder, 'database'));
   } finally {
-    await rm(scratch, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true });
   }
 }
 

@@ -244,6 +244,19 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test.runIf(hasPython)('a private copy’s database is brought as soon as its program is closed', async () => {
+  const { shop, order } = await openShop('WAL');
+  await order('rolls');
+  const { path } = await openCopy(talk);
+  const index = `import sqlite3; sqlite3.connect('shop.db').execute('CREATE INDEX i ON orders (name)')`;
+  execFileSync('/usr/bin/python3', ['-c', index], { cwd: path });
+  const failed = [expect.stringContaining('open for writing')];
+  for (const both of [[], []]) expect(await bringBack(talk)).toMatchObject({ done: [], both, failed });
+  shop.stdin.end();
+  await once(shop, 'close');
+  expect(await bringBack(talk)).toMatchObject({ done: ['shop.db'], failed: [] });
+});
+
 test.runIf(hasPython)('a private copy brings a database back with its journal, or not at all', async () => {
   const { folder, shop, order } = await openShop('WAL');
   await order('rolls');
