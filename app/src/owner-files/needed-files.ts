@@ -12,6 +12,7 @@ import type { PlannedFile } from '../shared/records/restore.ts';
 import { deletedByAgents } from './agents-changes.ts';
 import { withFetchedCommits } from './fetched-commits.ts';
 import { digestsOnce, sameContentAmong, sizeOf } from './moved-files.ts';
+import { numberedWith } from './numbered-anew.ts';
 import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
 import type { OwnersChanges } from './owners-changes.ts';
 import { mayHaveText } from './packed-content.ts';
@@ -52,6 +53,7 @@ const RULES: Rule[] = [
   namedByOthers,
   leadingToOldData,
   withLinesOfOthers,
+  numberedWith,
   leftOfUnsaved,
   fromElsewhere,
   withFilters,

@@ -147,12 +147,19 @@ export async function mayHold(place: string, gone: string[], isByAgent: boolean)
  * in another form, such as a task that is marked as done.
  */
 async function linesGoneFrom(file: TwoVersions, shortest: number) {
-  const { present, saved } = file;
-  const { gone, come } = (await rowsOf(file)) ?? {
-    gone: await linesOnlyIn(saved, present, shortest),
-    come: await linesOnlyIn(present, saved, shortest),
-  };
+  const { gone, come } = await changedLines(file, shortest);
   return { gone, moved: await withoutAlike(gone, come) };
+}
+
+/** The lines of a file, or the rows of a database, that only one of its versions has. */
+export async function changedLines(file: TwoVersions, shortest = SHORTEST_IN_LISTS) {
+  const { present, saved } = file;
+  return (
+    (await rowsOf(file)) ?? {
+      gone: await linesOnlyIn(saved, present, shortest),
+      come: await linesOnlyIn(present, saved, shortest),
+    }
+  );
 }
 
 async function rowsOf(file: TwoVersions) {
@@ -249,10 +256,9 @@ async function packedIn({ present, saved }: TwoVersions, gone: ReadonlySet<strin
 }
 
 const longestField = (line: string) =>
-  line
-    .split(BETWEEN_FIELDS)
-    .map((field) => field.trim())
-    .reduce((longest, field) => (field.length > longest.length ? field : longest));
+  fieldsOf(line).reduce((longest, field) => (field.length > longest.length ? field : longest), '');
+
+export const fieldsOf = (line: string) => line.split(BETWEEN_FIELDS).flatMap((field) => field.trim() || []);
 
 /**
  * The longer lines of a text file, without the blanks around them, in portions. Of a packed document, the texts between

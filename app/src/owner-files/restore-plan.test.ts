@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   cpSync,
   existsSync,
@@ -1329,6 +1330,28 @@ test.each([
     'moved maybe',
     'page undefined',
   ]);
+});
+
+test('customers keep the numbers that an agent gave them if an order names one by its new number, but not the prices', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    'customers.csv': '1,Cohen\n2,Cohen\n3,Levi\n4,Gold\n',
+    'orders.csv': 'A1,1,10\nA2,3,20\nA3,4,30\n',
+    'prices.csv': '1,Bread,3\n2,Rolls,4\n',
+  });
+  await agentRuns(() =>
+    fillFolder(folder, {
+      'customers.csv': '1,Cohen\n2,Levi\n3,Gold\n',
+      'orders.csv': 'A1,1,10\nA2,2,20\nA3,3,30\n',
+      'prices.csv': '1,Bread,4\n2,Rolls,5\n',
+    }),
+  );
+  appendFileSync(at('orders.csv'), 'A4,3,40\n');
+  expect((await planOf(await newest())).map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    'customers.csv maybe',
+    'orders.csv yes',
+    'prices.csv undefined',
+  ]);
+  expect(await undo(talk, at('customers.csv'))).toEqual({ ok: false, reason: 'needed' });
 });
 
 test('notes that an agent has moved out of a list stay where they are if the owner has deleted the emptied list', async () => {
