@@ -17,7 +17,7 @@ import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
 import type { OwnersChanges } from './owners-changes.ts';
 import { mayHaveText } from './packed-content.ts';
 import { isOfUndo, type Checkpoint } from './point-store.ts';
-import { calledBeside, namedAnew } from './renamed-files.ts';
+import { calledBeside, namedAnew, withNameOf } from './renamed-files.ts';
 import { filtersIn } from './storage-settings.ts';
 
 /** A file that has changed. `saved` is the version that it gets if the change is taken back; empty if there is none. */
@@ -115,11 +115,14 @@ async function withContentOfOthers<File extends Change>(
   return needed;
 }
 
-/** Files that an agent made or renamed, if a file that stays mentions their new names: see `renamed-files.ts`. */
+/**
+ * Files that an agent made or renamed, if a file that stays mentions their new names or belongs to them by its own: see
+ * `renamed-files.ts`.
+ */
 async function namedByOthers<File extends Change>(
   taken: File[],
   staying: Change[],
-  { folder, digestOf }: ForRules,
+  { folder, point, digestOf }: ForRules,
 ) {
   const needed = new Set<File>();
   const documents: Change[] = [];
@@ -148,7 +151,17 @@ async function namedByOthers<File extends Change>(
     const from = old ? relative(folder, old.present) : '';
     renamed.push({ from, to: relative(folder, file.present), file, old });
   }
-  for (const { file, old } of await namedAnew(renamed, documents, folder)) {
+  const isOfDocument = withNameOf(
+    documents.flatMap(({ does, present }) => (does === 'remove' ? present : [])),
+  );
+  const beside = renamed.filter(({ to }) => isOfDocument(join(folder, to)));
+  // a new document may as well belong to a file that was there before and comes back
+  const isOfSaved = withNameOf(beside.length ? (point?.manifest ?? []) : []);
+  const named = [
+    ...(await namedAnew(renamed, documents, folder)),
+    ...beside.filter(({ to }) => !isOfSaved(to)),
+  ];
+  for (const { file, old } of named) {
     needed.add(file);
     if (old) needed.add(old);
   }

@@ -29,6 +29,8 @@ const BEFORE_VALUE = ['=', '= ', ': '];
 const YEAR = /^\d+$/;
 const AFTER_FOLDER = ['*', '%', '$', '"', "'", ' ', '\n'];
 
+const HIDDEN_FOLDER = /(^|[/\\])\.[^/\\]+$/;
+
 export interface Renamed {
   /** The path that the file had; empty if it isn't known. */
   from: string;
@@ -124,6 +126,32 @@ function namesFrom<File extends Pick<Renamed, 'to'>>(from: string, files: File[]
     return { file, own: own.map(bytesOf), asPart: asPart.map(bytesOf) };
   });
   return { names, find: finderOf(names.flatMap(({ own, asPart }) => [...own, ...asPart])) };
+}
+
+/**
+ * Returns a function that tells whether a file belongs to one of `paths` by its name: a film and its subtitles differ
+ * only in their endings, as do a photo and its rating ("oven.nef" and "oven.nef.xmp"). Some programs keep the latter in
+ * a hidden folder beside the photo.
+ */
+export function withNameOf(paths: string[]): (path: string) => boolean {
+  const [bare, begun] = [new Set<string>(), new Set<string>()];
+  for (const path of paths) {
+    const [first = '', ...others] = beginningsOf(path);
+    if (first) bare.add(first);
+    for (const beginning of [first, ...others]) begun.add(beginning);
+  }
+  return (path) => {
+    const [first = '', ...others] = beginningsOf(path);
+    return first !== '' && (begun.has(first) || others.some((beginning) => bare.has(beginning)));
+  };
+}
+
+/** The path without its last ending, without its last two, and so on. */
+function beginningsOf(path: string): string[] {
+  const place = join(dirname(path).replace(HIDDEN_FOLDER, ''), basename(path));
+  const ending = extname(place);
+  const bare = place.slice(0, place.length - ending.length);
+  return ending ? [bare, ...beginningsOf(bare)] : [];
 }
 
 interface Names<File> {

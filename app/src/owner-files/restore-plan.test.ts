@@ -820,6 +820,29 @@ test('modules, settings and notes stay where an agent has put them if the ownerâ
   expect(await undo(talk, at('texts/plan.md'))).toMatchObject({ ok: true });
 });
 
+test('photos and films keep their new names if the owner has rated or subtitled them since', async () => {
+  const { folder, agentRuns, planOf, newest } = await setUp({
+    ...{ '1.nef': 'oven', '1.nef.xmp': 'good', '2.nef': 'bread', '3.mp4': 'film', '4.jpg': 'shop' },
+    ...{ 'list.txt': 'a' },
+  });
+  const names = { '1.nef': 'oven.nef', '1.nef.xmp': 'oven.nef.xmp', '2.nef': 'bread.nef' };
+  await agentRuns(() => {
+    for (const [from, to] of Object.entries({ ...names, '3.mp4': 'baking.mp4', '4.jpg': 'shop.jpg' }))
+      renameSync(join(folder, from), join(folder, to));
+    fillFolder(folder, { 'list.html': 'by Maya' });
+  });
+  const owners = {
+    'oven.nef.xmp': 'best',
+    'baking.de.srt': 'Teig',
+    '.comments/shop.jpg.xml': 'new',
+    'list.pdf': 'a',
+  };
+  fillFolder(folder, owners);
+  const plan = await planOf(await newest());
+  const asked = plan.filter((file) => file.isNeeded).map(({ rel }) => rel);
+  expect(asked).toEqual(['1.nef', '3.mp4', '4.jpg', 'baking.mp4', 'oven.nef', 'shop.jpg']);
+});
+
 test('drawings keep their new names if the owner has made a link to them', async () => {
   const { at, agentRuns, planOf, newest } = await setUp({
     '1.gcode': 'a gear',
