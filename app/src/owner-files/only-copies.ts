@@ -65,6 +65,8 @@ const ENTRY = /\.(ics|vcf)$/i;
 /** The lines with the id of an appointment or a contact, and with the times at which it was changed. */
 const ENTRY_ID = /^UID[^:\n]*:(.*)/im;
 const CHANGED = /^(?:DTSTAMP|CREATED|LAST-MODIFIED|REV)[^:\n]*:(\d{4})-?(\d\d)-?(\d\d)T(\d\d):?(\d\d)/gim;
+/** A line of an address book in which letters are written as codes. It may go on after a "=" at its end. */
+const CODED = /^[^:\n]*QUOTED-PRINTABLE[^:\n]*:((?:=\r?\n|.)*)/gm;
 /** An entry that was changed this long before its file was written came from elsewhere, such as the owner's phone. */
 const FROM_ELSEWHERE_MS = 60_000;
 
@@ -274,7 +276,7 @@ async function* linesOf(path: string, shortest: number): AsyncGenerator<string[]
   const isText = (line: string) => line.length >= shortest && !(isPacked && line.startsWith('<'));
   const { take, end } = cutIntoLines((line) => isText(line) && lines.push(line), LONGEST);
   for await (const piece of isPacked ? unpackedFrom(path) : pieces) {
-    const text = asUtf8(piece).toString('latin1'); // with a character for each byte
+    const text = unescaped(asUtf8(piece).toString('latin1')); // with a character for each byte
     take(isPacked ? text.replaceAll('<', '\n<').replaceAll('>', '\n') : text.replace(NEXT_ENTRY, '$1\n'));
     yield lines;
     lines = [];
@@ -282,6 +284,18 @@ async function* linesOf(path: string, shortest: number): AsyncGenerator<string[]
   end();
   yield lines;
 }
+
+/** Puts in the letters that programs have written as codes: "\u05d0" in JSON, "=D7=90" in address books. */
+const unescaped = (text: string) =>
+  text
+    .replace(/(?:\\u[\da-fA-F]{4})+/g, (codes) =>
+      Buffer.from(JSON.parse(`"${codes}"`) as string).toString('latin1'),
+    )
+    .replace(CODED, (_, line: string) =>
+      line
+        .replace(/=\r?\n/g, '')
+        .replace(/=([\dA-F]{2})/g, (_code, byte: string) => String.fromCharCode(parseInt(byte, 16))),
+    );
 
 /**
  * A restore or undo would take back the files `taken`. Returns those with a received e-mail that no file would have

@@ -17,11 +17,12 @@ const ZIP = 'PK\x03\x04';
 /** How files begin that this module can read. A `.tar` file has its mark after the facts of the first file in it. */
 const KNOWN = /^(\x1f\x8b|PK\x03\x04|SQLite format 3|.{257}ustar)/s;
 /**
- * The beginnings of files that this module can't read: `.xz`, `.7z`, `.bz2` and `.zst`, and those in which programs
- * keep tables of measured values (HDF5, NetCDF, Parquet, Arrow, Avro, NumPy, Matlab, RRDtool, DuckDB).
+ * The beginnings of files that this module can't read: `.xz`, `.7z`, `.bz2` and `.zst`, files encrypted with `gpg`, and
+ * those in which programs keep tables of measured values (HDF5, NetCDF, Parquet, Arrow, Avro, NumPy, Matlab, RRDtool,
+ * DuckDB).
  */
 const UNKNOWN =
-  /^(\xfd7zXZ|7z\xbc\xaf|BZh|\(\xb5\/\xfd|\x89HDF|CDF[\x01\x02\x05]|PAR1|ARROW1|FEA1|Obj\x01|\x93NUMPY|MATLAB 5|RRD\0|.{8}DUCK)/s;
+  /^(\xfd7zXZ|7z\xbc\xaf|BZh|\(\xb5\/\xfd|\x8c.\x04|\x84.\x03|\x85..\x03|-----BEGIN PGP MESSAGE|\x89HDF|CDF[\x01\x02\x05]|PAR1|ARROW1|FEA1|Obj\x01|\x93NUMPY|MATLAB 5|RRD\0|.{8}DUCK)/s;
 const LONGEST_MARK = 262;
 /** Parts of documents, and files in archives, that have text. */
 const TEXT = /\.(xml|model|kml|rels|json|csv|txt|md|html?|svg|css|opf|mbox|eml|log)$|(^|\/)[^.]+$/i;

@@ -1214,6 +1214,7 @@ test.each([
   ['sales.csv.gz', (sales: string) => gzipSync(sales)],
   ['sales.db', (sales: string) => `SQLite format 3\0 ${sales.replaceAll(',', ' ')}`],
   ['sales.7z', () => '7z\xbc\xaf'],
+  ['sales.gpg', () => Buffer.from('8c0d04090302', 'hex')],
 ])(
   'sales that an agent has packed into %s stay there if the till has begun a new list',
   async (name, pack) => {
@@ -1334,6 +1335,20 @@ test.each([
     left: Buffer.from('2;\xe3\xf0\xe4 \xec\xe5\xe9\n', 'latin1'),
     more: Buffer.from('2;\xe3\xf0\xe4 \xec\xe5\xe9\n3;\xf8\xe5\xfa \xe1\xf8\n', 'latin1'),
     moved: '1,שלום כהן\n',
+  },
+  {
+    entry: 'a customer with escaped letters',
+    all: 'שלום כהן,חיפה\nדנה לוי,עכו\n',
+    left: 'דנה לוי,עכו\n',
+    more: 'דנה לוי,עכו\nרות בר,חיפה\n',
+    moved: '[["\\u05e9\\u05dc\\u05d5\\u05dd \\u05db\\u05d4\\u05df", "\\u05d7\\u05d9\\u05e4\\u05d4"]]',
+  },
+  {
+    entry: 'a customer in an address book',
+    all: 'Jürgen Groß,Köln\nDana Levi,Akko\n',
+    left: 'Dana Levi,Akko\n',
+    more: 'Dana Levi,Akko\nRuth Bar,Haifa\n',
+    moved: 'FN;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:J=C3=BCrgen Gro=\r\n=C3=9F\n',
   },
   { entry: 'a short word', all: 'milk\neggs\n', left: 'eggs\n', more: 'eggs\nrye\n', moved: 'milk\n' },
   {
