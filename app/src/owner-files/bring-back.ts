@@ -4,6 +4,7 @@
  */
 import { dirname, join, sep } from 'node:path';
 import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
+import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-using-files.ts';
@@ -11,7 +12,14 @@ import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
-import { compareCopy, isEmptyFolder, versionAt, versionOfOne, type CopyChange } from './copy-comparison.ts';
+import {
+  compareCopy,
+  isEmptyFolder,
+  versionAt,
+  versionOfOne,
+  type CopyChange,
+  type Version,
+} from './copy-comparison.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
@@ -47,6 +55,8 @@ interface Bringing {
   folder: string;
   /** The id of the restore point from before the changes; empty if there is none. */
   point?: string;
+  /** Maps the versions of the folder's files to their tags and access lists, which the copy's files lack. */
+  attributes?: Map<Version, Attributes>;
 }
 
 /** Brings a copy's changes into the folder. Files changed in both places stay as they are, unless `take` names them. */
@@ -87,6 +97,9 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   /** The versions of files that stay in the copy for now. */
   const notBrought = new Set([...left, ...listed('other')].map(({ inCopy }) => inCopy));
   const needed = await neededByStaying(left, wanted, bringing);
+  const places = new Map(gone.map(({ rel, inFolder }) => [join(folder, rel), inFolder]));
+  const had = places.size ? await attributesOf([...places.keys()]) : new Map<string, Attributes>();
+  const attributes = new Map([...had].map(([place, own]) => [places.get(place), own]));
   for (const change of wanted) {
     const { rel, inCopy, inFolder, fileSet } = change;
     try {
@@ -101,7 +114,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
         const discarded = await removeOne({ ...bringing, point }, change);
         if (answer.discarded !== 'deleted') answer.discarded = discarded;
         start.delete(rel);
-      } else start.set(rel, await bringOne(bringing, change, inCopy));
+      } else start.set(rel, await bringOne({ ...bringing, attributes }, change, inCopy));
       answer.done.push(rel);
     } catch (failure) {
       notBrought.add(inCopy);
@@ -158,7 +171,7 @@ async function removeEmptied(copy: string, folder: string, rel: string) {
 }
 
 /** Copies one changed file into the folder. Returns the version that the file then has in both places. */
-async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, inCopy: string) {
+async function bringOne({ whose, copy, folder, attributes }: Bringing, change: CopyChange, inCopy: string) {
   if (isEmptyFolder(change.rel)) {
     await targetOf(folder, change);
     await makeFoldersLike(copy.path, folder, change.rel);
@@ -187,6 +200,8 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, i
     await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', files });
   }
   await writeAsOwner({ source, digest, target, replaces, keepsTime: isNew, row });
+  const former = isNew && attributes?.get(inCopy);
+  if (former) await giveAttributes(target, former); // the agent has only renamed the file
   return digest;
 }
 

@@ -11,7 +11,7 @@ import { fileSetOf } from './file-sets.ts';
 import { isSince, type SurveyedFile } from './folder-survey.ts';
 import { copyDatabase } from './point-copies.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
-import { isSameState, stateNow, type FileChange } from './step-changes.ts';
+import { isSameState, stateNow, type FileChange, type Retouched } from './step-changes.ts';
 import type { Watched } from './watched-folder.ts';
 
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
@@ -21,10 +21,12 @@ const MOST_COMPARED = 3;
 
 /**
  * Finds files that were changed but have the same size and time, as photo programs leave them. Only their content shows
- * it, so this finds only files of which an earlier version is kept.
+ * it, so this finds only files of which an earlier version is kept. Those with the same content are `retouched`: their
+ * tags may have changed.
  */
-export async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileChange[]> {
+export async function rewrittenAmong(files: SurveyedFile[], it: Watched) {
   const rewritten: FileChange[] = [];
+  const retouched: Retouched[] = [];
   const points = [...new Set([...it.running].map(({ point }) => point))];
   await fewAtOnce(MOST_COMPARED, points.length ? files : [], async (file) => {
     const { rel } = file;
@@ -35,11 +37,13 @@ export async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promis
       const earlier = await keptVersion(it, point, { rel, was });
       if (!earlier) continue;
       const now = await sha256File(join(it.folder, rel)); // empty if the file can't be read
-      if (now && now !== (await sha256File(earlier))) rewritten.push({ rel, was, now: was });
+      const isSame = now === (await sha256File(earlier));
+      if (now && isSame) retouched.push([rel, file.ctimeMs]);
+      else if (now) rewritten.push({ rel, was, now: was });
       return;
     }
   });
-  return rewritten;
+  return { rewritten, retouched };
 }
 
 export async function keptVersion(

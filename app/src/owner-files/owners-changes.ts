@@ -108,6 +108,8 @@ export interface OwnersChanges {
   gone: string[];
   /** Files that agents' programs have replaced with hard links to equal files: see `joined-files.ts`. */
   joined: string[];
+  /** The files that an agent's program or a restore has `Retouched`, with the time of the last such change. */
+  retouched: ReadonlyMap<string, number>;
 }
 
 /**
@@ -133,6 +135,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       changed: [],
       gone: [],
       joined: [],
+      retouched: new Map(),
     };
 
   const changes = new Map<string, Change[]>();
@@ -417,6 +420,11 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter(isGoneNow),
     joined: [...new Set(steps.flatMap((step) => (step.joined ?? []).map((rel) => join(step.folder, rel))))],
+    retouched: new Map(
+      steps.flatMap(({ folder: place, beside, retouched = [] }) =>
+        beside ? [] : retouched.map(([rel, at]): [string, number] => [join(place, rel), at]),
+      ),
+    ),
   };
 }
 

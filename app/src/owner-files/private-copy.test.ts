@@ -279,18 +279,22 @@ test('a film comes back too; a link and a repository are named at closing, and d
   expect([existsSync(path), placeOf(talk)?.copy]).toEqual([false, undefined]);
 });
 
-test('what comes back into a folder that several people share stays shared, and a large picture keeps its tags', async (context) => {
-  const { folder, at } = await makePlace({ poster: '' });
+test('what comes back into a folder that several people share stays shared, and pictures keep their tags', async (context) => {
+  const { folder, at } = await makePlace({ poster: '', 'IMG_1.jpg': 'oven' });
   truncateSync(at('poster'), LARGE);
   const tags = { 'user.note': '6869' };
-  await giveAttributes(at('poster'), tags);
+  for (const name of ['poster', 'IMG_1.jpg']) await giveAttributes(at(name), tags);
   if (!(await attributesOf([at('poster')])).size) return context.skip(); // not every disk supports tags
   chmodSync(folder, 0o2770);
   const { path } = await openCopy(talk);
   fillFolder(path, { 'export/web/small': 'small' });
   truncateSync(join(path, 'poster'), LARGE + 1);
-  expect(await bringBack(talk)).toMatchObject({ done: ['export/web/small', 'poster'] });
-  expect((await attributesOf([at('poster')])).get(at('poster'))).toEqual(tags);
+  renameSync(join(path, 'IMG_1.jpg'), join(path, 'oven.jpg'));
+  expect(await bringBack(talk)).toMatchObject({
+    done: ['export/web/small', 'oven.jpg', 'poster', 'IMG_1.jpg'],
+  });
+  const pictures = [at('poster'), at('oven.jpg')];
+  expect([...(await attributesOf(pictures)).values()]).toEqual([tags, tags]);
   // new files in these folders get the group of the shared folder, not the owner's own
   expect(['export', 'export/web'].map((name) => statSync(at(name)).mode & 0o2000)).toEqual([0o2000, 0o2000]);
 });

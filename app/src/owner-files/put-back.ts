@@ -34,7 +34,14 @@ import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners
 import type { Restorable } from './restorable.ts';
 import { planRestore } from './restore-plan.ts';
 import { compareBytes, liesBehindLink, versionMark } from './saved-file-state.ts';
-import { isSameState, noteChanges, stateNow, type ChangedMark, type FileChange } from './step-changes.ts';
+import {
+  isSameState,
+  noteChanges,
+  stateNow,
+  type ChangedMark,
+  type FileChange,
+  type Retouched,
+} from './step-changes.ts';
 import { hooksAndInfo, isCheckout, keepingStorage } from './repositories.ts';
 import { ignoreAsSaved } from './repository-back.ts';
 import { sawWrite } from './step-watch.ts';
@@ -286,7 +293,14 @@ async function putBackFiles(
   );
   // these can be removed again when the owner undoes this restore; a `.git` file only leads to commits elsewhere
   const repositories = [...marked.filter((rel) => settings.has(rel) && repositoryOf(rel) === rel), ...whole];
-  if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories });
+  const retouched: Retouched[] = [];
+  for (const { rel, was, now } of touched)
+    if (now && isSameState(was, now)) {
+      const found = await lstat(join(folder, rel)).catch(() => undefined);
+      if (found) retouched.push([rel, found.ctimeMs]);
+    }
+  if (marks.length)
+    await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories, retouched });
   // noted like an agent's changes: in a checkout that the restore hasn't changed otherwise, the owner's work still counts
   // as the owner's
   const kept = ignored.filter(([rel]) => !marked.includes(rel));
@@ -365,7 +379,7 @@ interface HowBack {
   inheritsList: boolean;
   /**
    * Whether the owner was told that the file is restored. If it is the same as the saved one, it was listed because a
-   * program had replaced it with a hard link to an equal file.
+   * program had replaced it with a hard link to an equal file, or had changed its tags.
    */
   isListed: boolean;
 }
@@ -388,8 +402,7 @@ async function restoreFile(
     present?.isFile() && present.size === saved.size && (await compareBytes(path, copy)) === 'same';
   const owned = ownedWith(ownedAs(point, rel, saved), mode);
   const hasSamePermissions = present !== undefined && isOwnedSo(owned, present);
-  const isJoined = isListed && present !== undefined && present.nlink > 1;
-  if (hasSameBytes && hasSamePermissions && isSameTime(present, saved) && !isJoined) return false;
+  if (hasSameBytes && hasSamePermissions && isSameTime(present, saved) && !isListed) return false;
   // a new repository may stand where a submodule's `.git` file was; any other folder must be empty
   if (present?.isDirectory()) await (point.history?.includes(rel) ? discard(path) : rmdir(path));
   await makeFolder(point, dirname(path));

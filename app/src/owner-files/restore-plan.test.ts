@@ -26,6 +26,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { agentWrites, makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { SMALL } from '../foundation/file-digest.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { saveConfig } from '../settings/settings-record.ts';
@@ -1121,6 +1122,30 @@ test('equal photos that an agent has made one to save space become two again', a
   expect(await planOf(id)).toEqual([]);
   writeFileSync(at('oven.jpg'), 'cropped');
   expect(readFolder(folder)).toEqual({ 'oven.jpg': 'cropped', 'saved/oven.jpg': 'photo' });
+});
+
+test('tags that an agent has changed come back and go again, but not those of the owner', async (context) => {
+  const { at, agentRuns, planOf, newest } = await setUp({ 'a.jpg': 'a', 'b.jpg': 'b', 'c.jpg': 'c' });
+  const photos = [at('a.jpg'), at('b.jpg'), at('c.jpg')];
+  for (const photo of photos.slice(1)) await giveAttributes(photo, { 'user.xdg.tags': '6869' });
+  const tags = async () => {
+    const found = await attributesOf(photos);
+    return photos.map((photo) => found.get(photo)?.['user.xdg.tags']);
+  };
+  const saved = await tags();
+  if (!saved[1]) return context.skip(); // not every disk supports tags
+  await agentRuns(async () => {
+    for (const photo of photos) await giveAttributes(photo, { 'user.xdg.tags': '00' });
+  });
+  await giveAttributes(photos[2]!, { 'user.xdg.tags': '01' });
+  expect((await planOf(await newest())).map(({ rel, yours }) => [rel, yours])).toEqual([
+    ['a.jpg', undefined],
+    ['b.jpg', undefined],
+  ]);
+  await restore(await newest(), await planOf(await newest()));
+  expect(await tags()).toEqual([undefined, '6869', '01']);
+  await restore(await newest(), await planOf(await newest()));
+  expect(await tags()).toEqual(['00', '00', '01']);
 });
 
 test('a setting that the owner gave a repository comes back after an agent has overwritten it', async () => {

@@ -23,6 +23,7 @@ import {
   findsLinksAbove,
   stateOf,
   isSameDatabase,
+  withOtherTags,
   isClosed,
   versionMark,
   compareBytes,
@@ -101,18 +102,19 @@ export async function planRestore(
     if ((await owners.of(join(folder, rel), savedCopy(point.id, rel))).yours === 'yes') ownDates.add(rel);
   dated = dated.filter(({ rel }) => !ownDates.has(rel));
   /**
-   * Files that are as saved, but have become hard links to others, which change with them. They become separate files
-   * again.
+   * Files that are as saved, but have other tags, or have become hard links to others, which change with them. They
+   * become separate files again.
    */
-  const joined = new Set<string>();
+  const alike = new Set<string>();
   const isListed = new Set([...differing, ...dated, ...besides].map(({ rel }) => rel));
-  for (const place of owners.joined) {
+  const retagged = await withOtherTags(target, owners.retouched);
+  for (const place of [...owners.joined, ...retagged]) {
     const rel = pathBelow(folder, place);
     const isAsSaved = isSaved.has(rel) && !isListed.has(rel) && !journals.has(rel);
     const found = isAsSaved ? await lstat(place).catch(() => undefined) : undefined;
-    if (found?.isFile() && found.nlink > 1) joined.add(rel);
+    if (found?.isFile() && (found.nlink > 1 || retagged.has(place))) alike.add(rel);
   }
-  for (const rel of joined) differing.push({ rel, does: 'replace' });
+  for (const rel of alike) differing.push({ rel, does: 'replace' });
   differing.push(...besides, ...behindLinks);
   const newer = new Map<string, string>();
   const movedAway: string[] = [];
@@ -181,7 +183,7 @@ export async function planRestore(
     const rel = pathBelow(folder, place);
     // a file may already be listed because its permissions differ, but without the owner's later work
     const known = listed.get(rel);
-    const isAsSaved = !known || marked.has(rel) || joined.has(rel);
+    const isAsSaved = !known || marked.has(rel) || alike.has(rel);
     if (!isSaved.has(rel) || !isAsSaved || journals.has(rel) || isInRepository(rel)) return;
     const work = await owners.of(place, savedCopy(point.id, rel));
     const { moved = [], deleted, isMixed, isUnsure } = work;

@@ -1,13 +1,16 @@
 /** Compares present files with their saved copies. */
 import { dirname, join } from 'node:path';
 import { lstat, lstatIfThere, lstatSync, stat } from '../foundation/exact-names.ts';
+import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { changedAt } from '../foundation/mounts.ts';
+import { pathBelow } from '../foundation/real-path.ts';
 import { isDatabase, hasWholePages, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
 import { isSameTime, isSince } from './folder-survey.ts';
-import { laterCopy, savedCopy, type Checkpoint } from './point-store.ts';
+import { laterCopy, noted, savedCopy, type Checkpoint } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
+import { changeTimesSince } from './step-changes.ts';
 
 /** How many files are compared at once. Leaves one of Node's four file threads for everything else. */
 export const MOST_AT_ONCE = 3;
@@ -38,6 +41,27 @@ export async function isClosed({ point, folder }: Restorable, rel: string): Prom
   const saved = await stat(savedCopy(point.id, rel));
   if (!present?.isFile() || present.mode & 0o400) return false;
   return present.size === saved.size && isSameTime(present, saved);
+}
+
+/**
+ * Those of the files `retouched` (see `OwnersChanges`) that have other tags than their saved copies. If somebody has
+ * changed a file since, its tags may be the owner's.
+ */
+export async function withOtherTags({ point, folder }: Restorable, retouched: ReadonlyMap<string, number>) {
+  const places: string[] = [];
+  const timeOf = await changeTimesSince(point.at_ms);
+  for (const [place, at] of point.attributes ? retouched : []) {
+    const found = await lstat(place).catch(() => undefined);
+    if (found?.isFile() && timeOf(place, found.ctimeMs) === at) places.push(place);
+  }
+  const present = places.length ? await attributesOf(places) : new Map<string, Attributes>();
+  const tagsIn = (attributes: Attributes = {}) =>
+    JSON.stringify(Object.entries(attributes).filter(([name]) => name.startsWith('user.')));
+  return new Set(
+    places.filter(
+      (place) => tagsIn(present.get(place)) !== tagsIn(noted(point.attributes, pathBelow(folder, place))),
+    ),
+  );
 }
 
 /** `unclear` is the state of what can't be compared: a link, a folder, a file that can't be read. */

@@ -131,7 +131,11 @@ export interface StepChanges {
   /** Files that a program has replaced with hard links to equal files: see `joined-files.ts`. */
   joined?: string[];
   marks?: ChangedMark[];
+  retouched?: Retouched[];
 }
+
+/** A file that a program has changed, but not its content, size and date, and the time of that change. */
+export type Retouched = [rel: string, ctimeMs: number];
 
 /** A file's path, and its change time before and after the app made a hard link to it, if nothing else changed it. */
 export type Renewed = [rel: string, was: number, now: number];
@@ -150,7 +154,7 @@ export function openStepChanges(profileFolder: string) {
 
 /** Records changes. Never rejects: a record that can't be written is only reported on the console. */
 export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
-  const { files, marks, links, joined, repositories, ...head } = changes;
+  const { files, marks, links, joined, repositories, retouched, ...head } = changes;
   let left = MOST_READ;
   const isAlike = likeOthers(files);
   const known = await mapFewAtOnce(MOST_AT_ONCE, files, async (change) => {
@@ -169,7 +173,7 @@ export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
   });
   // the lists come last, see `headOf`
   await record
-    .append({ at: Date.now(), ...head, files: known, marks, links, joined, repositories })
+    .append({ at: Date.now(), ...head, files: known, marks, links, joined, repositories, retouched })
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
 }
 
@@ -187,7 +191,7 @@ function likeOthers(files: FileChange[]): (state: NonNullable<FileState>) => boo
   return (state) => [-1, 0, 1].reduce((sum, later) => sum + (counts.get(keyOf(state, later)) ?? 0), 0) > 1;
 }
 
-type Head = Omit<StepChanges, 'files' | 'marks' | 'links' | 'joined' | 'repositories'>;
+type Head = Omit<StepChanges, 'files' | 'marks' | 'links' | 'joined' | 'repositories' | 'retouched'>;
 
 /** The changes since the time `at` that `isWanted` accepts, the oldest first. */
 export async function changesSince(at: number, isWanted: (changes: Head) => boolean) {

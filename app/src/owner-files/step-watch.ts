@@ -562,7 +562,8 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     }
   }
   if (begins) it.byOthers.clear();
-  changes.push(...(await rewrittenAmong(found.files, it)));
+  const { rewritten, retouched } = await rewrittenAmong(found.files, it);
+  changes.push(...rewritten);
   const isKnown = new Set(changes.map(({ rel }) => rel));
   for (const rel of cutOff) {
     const now = files.get(rel);
@@ -602,6 +603,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     ...(madeLinks.length && { links: madeLinks }),
     ...(joined.length && { joined }),
     ...(madeMarks.length && { marks: madeMarks }),
+    ...(retouched.length && { retouched }),
     ...(!found.complete && { unseen: true as const }),
   };
   const commands = overlapping(it.folder).flatMap(({ folder, running }) =>

@@ -201,14 +201,14 @@ export async function noteFor(
   if (own.length || !beside) await noteChanges({ ...who, ...ofOwn, files: own });
 }
 
-type More = Pick<StepChanges, 'repositories' | 'links' | 'joined' | 'marks' | 'unseen'>;
+type More = Pick<StepChanges, 'repositories' | 'links' | 'joined' | 'marks' | 'retouched' | 'unseen'>;
 
 /**
  * Divides changes into those that are certainly an agent's, and those that `mayBeTheirs`: made by the owner's programs,
  * judged by their paths.
  */
 function divided(
-  { unseen, repositories = [], links = [], joined = [], marks = [] }: More,
+  { unseen, repositories = [], links = [], joined = [], marks = [], retouched = [] }: More,
   mayBeTheirs: (rel: string) => boolean,
 ): [More, More] {
   const isTheirs = new Map<string, boolean>();
@@ -224,6 +224,7 @@ function divided(
       links: links.filter(([rel]) => isOne(rel)),
       joined: joined.filter(isOne),
       marks: marks.filter(([rel]) => isOne(rel)),
+      retouched: retouched.filter(([rel]) => isOne(rel)),
     };
     return Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length));
   }
