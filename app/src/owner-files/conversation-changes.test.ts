@@ -132,6 +132,16 @@ test('undoing one conversation’s change keeps another’s on its list, and wha
   expect(readFolder(folder)).toEqual({ list: 'rye, by Maya, by the owner' });
 });
 
+test('undoing a change names the files that the agent changed together with it and that stay as somebody left them', async () => {
+  const { folder, at } = await makePlace({ prices: 'rye 10', labels: 'old', settings: 'tax no' });
+  await agentRuns(folder, () => fillFolder(folder, { prices: 'rye 12', labels: 'new', settings: 'tax yes' }));
+  fillFolder(folder, { prices: 'rye 12, oat 20' });
+  expect(await undo(talk, at('settings'))).toMatchObject({
+    ok: true,
+    changed_together: { names: ['prices'], count: 1 },
+  });
+});
+
 test('undoing a file that took the place of a link puts the link back', async () => {
   const saved = { page: 'old', start: { link: 'page' } };
   const { folder, at } = await makePlace(saved);

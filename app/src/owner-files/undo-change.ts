@@ -101,9 +101,24 @@ async function undoInTurn(whose: Whose, id: string, force: boolean): Promise<Und
   if (!answer.ok) return answer;
   const ways = (await takeBackLink(file, whose)) ? [] : (answer.ways ?? []);
   await takeBackRights(file, whose);
-  if (!former) return { ...answer, ways };
+  const together = await changedTogether(file, whose);
+  if (!former) return { ...answer, ...together, ways };
   const beside = await undoBeside(former, whose);
-  return { ...answer, ...beside, ways: [...ways, ...(beside.ways ?? [])] };
+  return { ...answer, ...beside, ...together, ways: [...ways, ...(beside.ways ?? [])] };
+}
+
+const FEW = 5;
+
+/** The files that an agent's command changed together with this one, and on which others have worked since. */
+async function changedTogether({ id, at, byProgram }: ChangedFile, whose: Whose) {
+  const names: string[] = [];
+  let count = 0;
+  for (const other of byProgram ? await changedFiles(whose) : []) {
+    if (other.at !== at || other.id === id || other.left === null || (await isAsLeft(other))) continue;
+    if (!(await isThere(other.place))) continue;
+    if (++count <= FEW) names.push(basename(other.place));
+  }
+  return count ? { changed_together: { names, count } } : {};
 }
 
 /** Undoes a write by its row in the activity log; with `force` even if the owner's work may be lost with it. */

@@ -76,14 +76,19 @@ export interface WorkDifference {
 /** What happened to removed files, which are deleted if there is no recycle bin. */
 export type Discarded = 'recycled' | 'deleted';
 
-interface CanBeTakenBack {
+interface AfterUndo {
   /** The id with which `workUndoBack` reverses this undo. */
   undo_id?: string;
+  /**
+   * Files that the agent's command changed together with this one, and that stay, since others have worked on them. They
+   * may have been made to fit it.
+   */
+  changed_together?: Uncovered;
 }
 
 export type WorkUndone =
-  | (UndoAnswer & CanBeTakenBack)
-  | ({ ok: true; saved_path: string; discarded?: Discarded; open_anew?: InUse } & CanBeTakenBack)
+  | (UndoAnswer & AfterUndo)
+  | ({ ok: true; saved_path: string; discarded?: Discarded; open_anew?: InUse } & AfterUndo)
   /**
    * "changed_beside": the owner may have changed the file while an agent's program was running. "needed": something may
    * be lost with the agent's version, or another file may use it.

@@ -7,7 +7,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { openAnewText } from '../../../words/file-names.ts';
+import { fileNames, openAnewText } from '../../../words/file-names.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
 import { inOwnDirection, isolate } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
@@ -122,6 +122,8 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
     sayAside(() => tf('saved_to', { path: inOwnDirection(answer.saved_path) }));
   const open = answer.ok && answer.open_anew;
   if (open) sayAside(() => openAnewText(open));
+  const together = answer.ok && answer.changed_together;
+  if (together) sayAside(() => tf('work_changed_together', { files: fileNames(together) }));
   if (answer.ok && answer.undo_id) offerToTakeBack(answer.undo_id, path);
   if (asks) sayAside(() => t(asks));
   else await settle(answer);
