@@ -1,6 +1,7 @@
 // The addresses of an app on the web, and its published version.
 import { route } from '../../../shared/platform-path.ts';
 import { appInfo } from '../../shared/app-info.ts';
+import { onEnter } from '../../shared/keys.ts';
 import { ownerWaits } from '../../shared/owner-waits.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
 import { keepFields, type Values } from '../../controls/kept-fields.ts';
@@ -109,7 +110,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       const why = failureLine();
       const save = button(t('save'), write, { kind: 'primary' });
       const cancel = button(t('cancel'), giveUp, { kind: 'plain' });
-      box.onkeydown = ({ key }) => void (key === 'Enter' && save.click());
+      box.onkeydown = onEnter(() => save.click());
       const form = h('.ns-stack', field(label, box), why, h('.ns-row.ns-end', cancel, save));
       const kept = keepFields(form, { ...place, fields: { box } });
       fill(row, form);

@@ -1,5 +1,5 @@
 // The menu beside the message box, with a search through capabilities and screens.
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { fill, h, searchInput } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';
 import { sitePages } from '../../site-pages.ts';
@@ -61,14 +61,12 @@ export function toolsMenu(room: Room, actions: Pick<RoomActions, 'compose' | 'op
   }
 
   query.oninput = paint;
-  query.onkeydown = (event) => {
-    if (event.key !== 'Enter' || isComposing(event)) return;
-    event.preventDefault();
+  query.onkeydown = onEnter(() => {
     const [page] = pages();
     const [capability] = capabilities();
     if (page) void room.ctx.handoff(page.screen, undefined);
     else if (capability) ask(t(capability.request));
-  };
+  });
   menu.addEventListener('beforetoggle', ({ newState }) => {
     if (newState !== 'open') return;
     query.value = '';

@@ -1,7 +1,7 @@
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, field, input, select, textarea } from '../../kits/making/index.ts';
 import { t } from '../words.ts';
@@ -41,11 +41,7 @@ export function notebookTab({ room, conversation, say, askBeforeLeaving, useText
   const list = h('ul.wr-rows', { tabIndex: -1 });
   const rows = rowsById<Task>(list, taskRow, list);
   const next = input({ maxLength: 300, ariaLabel: t('cr_wr_nb_add'), oninput: changed });
-  next.onkeydown = (event) => {
-    if (event.key !== 'Enter' || isComposing(event)) return;
-    event.preventDefault();
-    addTask();
-  };
+  next.onkeydown = onEnter(addTask);
 
   const written = () => ({
     ...{ project: project.value, loaded, brief: brief.value },

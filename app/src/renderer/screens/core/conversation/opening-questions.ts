@@ -1,5 +1,6 @@
 // The questions that agents ask before they build something. The answers go out as an ordinary message of the owner.
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Question } from '../routes.ts';
 import { plain } from '../text.ts';
@@ -127,11 +128,7 @@ function drawQuestion(one: Asked, changed: () => unknown, send: () => void) {
       one.own = own.value;
       changed();
     },
-    onkeydown(event) {
-      if (event.key !== 'Enter' || event.isComposing) return;
-      event.preventDefault();
-      send();
-    },
+    onkeydown: onEnter(send),
   });
   return h(
     'div.core-question',

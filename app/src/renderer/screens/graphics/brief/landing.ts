@@ -1,5 +1,6 @@
 // Fills the brief from the owner's landing page, and shows the pictures that were found there.
 import { button, field, fill, h, icon, input, rest } from '../../kits/making/index.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { analyzeLanding, typeLandingUrl, useAsReference } from '../reference.ts';
 import type { SitePicture } from '../routes.ts';
@@ -14,7 +15,7 @@ export function landingSection(studio: Studio) {
     dir: 'ltr',
     placeholder: 'https://example.com/offer',
     oninput: () => typeLandingUrl(studio, address.value),
-    onkeydown: ({ key }: KeyboardEvent) => void (key === 'Enter' && analyzeLanding(studio)),
+    onkeydown: onEnter(() => analyzeLanding(studio)),
   });
   const analyze = button('', () => analyzeLanding(studio), { kind: 'plain' });
   const source = h('.gr-source');

@@ -5,6 +5,7 @@ import { whileLocked } from '../../../controls/locked-form.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button } from '../../../shared/element.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { fill, h, repaint, type ScreenContext } from '../../host/index.ts';
 import { failureText, networkTile } from '../../kits/social/index.ts';
 import type { AudienceComment } from '../audience-records.ts';
@@ -143,9 +144,7 @@ export function commentRow(
       event.stopPropagation();
       show(undefined);
     }
-    if (event.key !== 'Enter' || event.isComposing) return;
-    event.preventDefault();
-    void send();
+    onEnter(send)(event);
   }
 
   /** Sends a change. A failure leaves everything as it was, with the typed text. */

@@ -6,6 +6,7 @@ import { copiesIn } from '../../../controls/working-copy.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { iconEl } from '../../../look/icons.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { longList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { emptyNote, fill, h, loadedView, type ScreenContext } from '../../host/index.ts';
@@ -46,11 +47,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
       else if (open) drafts.delete(open.id);
       paintComposer();
     },
-    onkeydown(event) {
-      if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
-      event.preventDefault();
-      void send();
-    },
+    onkeydown: onEnter(() => send()),
   });
   const sendButton = h(
     'button.primary',

@@ -1,8 +1,8 @@
 import './reply-agent.css';
-import { useEffect, useInsertionEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useInsertionEffect, useRef, useState, type ReactNode } from 'react';
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import {
   Dialog,
   Icon,
@@ -235,11 +235,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
               readOnly={busy} // a disabled field would lose the focus while the owner types
               value={typed}
               onChange={({ target }) => set({ typed: target.value })}
-              onKeyDown={(event: KeyboardEvent) => {
-                if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
-                event.preventDefault();
-                void turn(typed);
-              }}
+              onKeyDown={({ nativeEvent }) => onEnter(() => turn(typed))(nativeEvent)}
             />
             <button
               type="button"

@@ -1,6 +1,6 @@
-import { useEffect, useRef, type KeyboardEvent } from 'react';
+import { useEffect, useRef } from 'react';
 import { isFocusLost } from '../../../controls/lost-focus.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { onEnter } from '../../../shared/keys.ts';
 import { UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { readFacts } from '../activity/records.ts';
@@ -112,11 +112,7 @@ export default function Simulator(props: SimulatorProps) {
             placeholder={say('Write as a customer calling the business…')}
             value={typed}
             onChange={({ target }) => run && setRun({ ...run, typed: target.value })}
-            onKeyDown={(event: KeyboardEvent<HTMLTextAreaElement>) => {
-              if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
-              event.preventDefault();
-              send();
-            }}
+            onKeyDown={({ nativeEvent }) => onEnter(send)(nativeEvent)}
           />
           <button type="submit" className="primary" disabled={busy || !typed.trim()}>
             {busy ? say('Agent is responding…') : say('Send')}

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { onEnter } from '../../../shared/keys.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { Dialog, Icon } from '../../kit/index.ts';
 import { useJourneyWords } from '../words.ts';
@@ -28,11 +29,7 @@ export function JourneyCommandPalette({ nodeTypes, onPick, onClose }: Props) {
         placeholder={tx('workflow.commandPlaceholder')}
         value={query}
         onChange={({ target }) => setQuery(target.value)}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter' || !items[0]) return;
-          event.preventDefault();
-          onPick(items[0].type);
-        }}
+        onKeyDown={({ nativeEvent }) => onEnter(() => items[0] && onPick(items[0].type))(nativeEvent)}
       />
       {!items.length && <p className="muted">{tx('workflow.commandNoResults')}</p>}
       <ul className="journey-finder">
