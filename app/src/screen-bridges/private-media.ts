@@ -6,10 +6,9 @@ import { apiBase } from '../platform/client.ts';
 import { requestAddress } from '../platform/request.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
-import { checkedPath } from '../shared/platform-path.ts';
+import { checkedPath, isAccountFile } from '../shared/platform-path.ts';
 import type { MediaResult, NotFetched, RefusedStatus } from '../shared/records/media.ts';
 
-const ALLOWED_PREFIXES = ['/api/uploads/', '/api/agent-media/', '/api/agents/files/'];
 const PLAYABLE_EXT = /\.(mp4|webm|mov|m4v|mp3|wav|m4a|ogg|aac|opus)$/i;
 const MAX_INLINE_BYTES = 12 * 1024 * 1024;
 export const MAX_INLINE_PLAYABLE_BYTES = 64 * 1024 * 1024;
@@ -54,8 +53,7 @@ function validatePath(given: unknown): { ok: true; path: string } | { ok: false;
   if (!text.startsWith('/')) return { ok: false, reason: 'not a platform path' };
   const path = checkedPath(text);
   if (!path) return { ok: false, reason: 'malformed path' };
-  const isMedia = ALLOWED_PREFIXES.some((prefix) => path.startsWith(prefix));
-  return isMedia ? { ok: true, path } : { ok: false, reason: 'not a media path' };
+  return isAccountFile(path) ? { ok: true, path } : { ok: false, reason: 'not a media path' };
 }
 
 interface FetchedBytes {

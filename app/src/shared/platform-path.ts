@@ -46,8 +46,8 @@ export function isRoute(named: string, path: string): boolean {
 }
 
 /**
- * Whether a path names one of the account's files. Agents and videos may load only these: the request is sent with the
- * owner's session, so any other path could give them the owner's private data.
+ * Whether a path names one of the account's files. Agents, videos and pages may load only these: the request is sent
+ * with the owner's session, so any other path could give them the owner's private data.
  */
 export const isAccountFile = (path: string) =>
   /^\/api\/(agents\/files|uploads|agent-media)\//.test(checkedPath(path.replaceAll(' ', '%20')) ?? '');

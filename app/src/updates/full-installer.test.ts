@@ -84,7 +84,7 @@ test.each<[Partial<FullInstallOffer>, Delivery, string]>([
   [{}, 'short', 'the installer is not the size the server named'],
   [{}, 'long', 'the installer is larger than allowed'],
   [{}, 'changed', 'the installer checksum does not match'],
-  [{}, 'stalled', 'the download stopped'],
+  [{}, 'stalled', 'transfer stalled'],
   [{}, 'redirected', 'fetch failed'],
 ])('%j, %s: "%s", and no file is left', async (offer, how, error) => {
   delivery = how;

@@ -1,7 +1,9 @@
 /** Checks the address of a full installer and downloads it. The file gets its final name once its hash was checked. */
 import { createHash } from 'node:crypto';
-import { lstat, mkdir, open, rename, rm, type FileHandle } from 'node:fs/promises';
+import { lstat, mkdir, open, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { answerInTime } from '../foundation/limited-body.ts';
+import { receiveFile } from '../foundation/received-file.ts';
 import { isDigest } from '../loader/update-verify.ts';
 
 const MAX_INSTALLER_BYTES = 400 * 1024 * 1024;
@@ -43,9 +45,8 @@ export async function download(wanted: Download): Promise<string> {
   const file = join(wanted.dir, wanted.name);
   const partial = `${file}.part`;
   await rm(partial, { force: true });
-  const target = await open(partial, 'wx', 0o600);
   try {
-    const digest = await receive(wanted, target).finally(() => target.close());
+    const digest = await receive(wanted, partial);
     if (digest !== sha256) throw new Error('the installer checksum does not match');
     await rename(partial, file);
     return file;
@@ -65,32 +66,31 @@ async function makePrivateFolder(dir: string) {
   if (!folder.isDirectory() || !isOwn) throw new Error('the download folder is open to other users');
 }
 
-async function receive({ url, size, onProgress, timeoutMs = 60_000 }: Download, target: FileHandle) {
-  const cap = Math.min(size || Infinity, MAX_INSTALLER_BYTES);
-  const abort = new AbortController();
-  const idle = setTimeout(() => abort.abort(new Error('the download stopped')), timeoutMs);
-  try {
-    const { ok, status, headers, body } = await fetch(url, { redirect: 'error', signal: abort.signal });
-    if (!ok || !body) throw new Error(`download failed (${status})`);
-    const declared = Number(headers.get('content-length'));
-    if (declared && (declared > cap || (size && declared !== size))) throw new Error(WRONG_SIZE);
-
-    const total = size || declared;
-    const hash = createHash('sha256');
-    const reader = body.getReader();
-    let received = 0;
-    for (let piece; (piece = (await reader.read()).value);) {
-      received += piece.length;
-      if (received > cap) throw new Error('the installer is larger than allowed');
-      hash.update(piece);
-      await target.appendFile(piece);
-      idle.refresh();
-      if (total) onProgress(Math.min(received / total, 0.99));
-    }
-    if (size && received !== size) throw new Error(WRONG_SIZE);
-    return hash.digest('hex');
-  } finally {
-    clearTimeout(idle);
-    abort.abort();
+/** Writes the installer into a new file and returns the digest. */
+async function receive({ url, size, onProgress, timeoutMs = 60_000 }: Download, target: string) {
+  const most = Math.min(size || Infinity, MAX_INSTALLER_BYTES);
+  const answer = await answerInTime(
+    (signal) => fetch(url, { redirect: 'error', signal }),
+    undefined,
+    timeoutMs,
+  );
+  const declared = Number(answer.headers.get('content-length'));
+  const isOther = declared && (declared > most || (size && declared !== size));
+  if (!answer.ok || isOther) {
+    await answer.body?.cancel();
+    throw new Error(answer.ok ? WRONG_SIZE : `download failed (${answer.status})`);
   }
+  const total = size || declared;
+  const hash = createHash('sha256');
+  const received = await receiveFile(answer, await open(target, 'wx', 0o600), {
+    most,
+    tooLarge: 'the installer is larger than allowed',
+    idleMs: timeoutMs,
+    onBytes(piece, arrived) {
+      hash.update(piece);
+      if (total) onProgress(Math.min(arrived / total, 0.99));
+    },
+  });
+  if (size && received !== size) throw new Error(WRONG_SIZE);
+  return hash.digest('hex');
 }

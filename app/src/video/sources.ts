@@ -1,14 +1,14 @@
 /** Gets a file for each source of a plan: one that the owner's approval card listed, or one that is downloaded. */
 import { createHash } from 'node:crypto';
-import { mkdir, rename } from 'node:fs/promises';
+import { mkdir, open, rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { answerInTime } from '../foundation/limited-body.ts';
+import { receiveFile } from '../foundation/received-file.ts';
 import { request, requestOutside, isPlatformAddress } from '../platform/request.ts';
 import { isAccountFile } from '../shared/platform-path.ts';
 import { sourceKind, sourcesOf } from './plan/plan-sources.ts';
 import type { VideoPlan } from './plan/video-plan.ts';
 import { isPublicAddress, type IsPublic } from '../foundation/public-host.ts';
-import { receiveFile } from './received-file.ts';
 
 const MAX_ASSET_BYTES = 2 * 1024 ** 3;
 
@@ -71,7 +71,8 @@ async function fetchSource(source: string, { folder, signal, isPublic }: Resolve
     throw new Error(`could not fetch ${what}: HTTP ${answer.status}`);
   }
   const fetched = join(folder, createHash('sha1').update(source).digest('hex').slice(0, 16));
-  await receiveFile(answer, fetched, { most: MAX_ASSET_BYTES, tooLarge: 'a file of the plan is too large' });
+  const file = await open(fetched, 'wx', 0o600);
+  await receiveFile(answer, file, { most: MAX_ASSET_BYTES, tooLarge: 'a file of the plan is too large' });
   const { pathname } = new URL(path || source, 'http://platform');
   const type = answer.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase() ?? '';
   const [ending = EXT_BY_TYPE[type] ?? ''] = /^\.[a-z\d]{1,8}$/.exec(extname(pathname).toLowerCase()) ?? [];

@@ -3,12 +3,15 @@ import { open, readFile, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, parse } from 'node:path';
 import { errorCode } from '../../foundation/file-errors.ts';
 import { fittingName } from '../../foundation/fitting-name.ts';
+import { answerInTime } from '../../foundation/limited-body.ts';
 import { numberedName } from '../../foundation/numbered-name.ts';
 import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
+import { receiveFile } from '../../foundation/received-file.ts';
 import { fileGuard } from '../../permissions/guarded-files.ts';
 import { apiUpload } from '../../platform/client.ts';
 import { isPlatformAddress, request, requestOutside } from '../../platform/request.ts';
 import { cut } from '../../shared/cut.ts';
+import { messageOf } from '../../shared/error-mark.ts';
 import { isAccountFile } from '../../shared/platform-path.ts';
 import { decoded } from '../../shared/web-address.ts';
 import { checkStaysOutside, outsideOnly } from '../executors/download.ts';
@@ -24,7 +27,6 @@ interface JobInput {
 const MOST_INPUTS = 12;
 const LARGEST_INPUT = 500 * 1024 * 1024;
 const LARGEST_UPLOAD = 300 * 1024 * 1024;
-const STALLED_MS = 30_000;
 
 const office = 'application/vnd.openxmlformats-officedocument';
 const UPLOAD_TYPES: Record<string, string> = {
@@ -66,36 +68,28 @@ export async function fetchAgentInput(input: JobInput, cwd: string, stopped: Abo
   const path = platformPath(url);
   if (!path && !(/^https:\/\//i.test(url) && URL.canParse(url)))
     throw new Error(`input ${cut(url, 120)} is neither a platform file nor an https address`);
-  const couldNot = (why: string) => new Error(`could not fetch ${path || new URL(url).host}: ${why}`);
-
-  const givenUp = new AbortController();
-  const signal = AbortSignal.any([stopped, givenUp.signal]);
-  const silence = setTimeout(() => givenUp.abort(couldNot('transfer stalled')), STALLED_MS);
   try {
     if (!path) await checkStaysOutside(url);
-    const answer = await (path
-      ? request(path, { signal, follow: false })
-      : requestOutside(url, { signal, ...outsideOnly }));
-    if (!answer.ok) throw couldNot(`HTTP ${answer.status}`);
+    const ask = (signal: AbortSignal) =>
+      path ? request(path, { signal, follow: false }) : requestOutside(url, { signal, ...outsideOnly });
+    const answer = await answerInTime(ask, stopped);
+    if (!answer.ok) {
+      await answer.body?.cancel();
+      throw new Error(`HTTP ${answer.status}`);
+    }
     const { name, file } = await createFreely(cwd, await harmlessName(cwd, fileNameOf(input)));
     try {
-      let bytes = 0;
-      for await (const piece of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
-        silence.refresh();
-        bytes += piece.length;
-        if (bytes > LARGEST_INPUT) throw couldNot('larger than 500 MB');
-        await file.appendFile(piece);
-      }
-      await file.close();
+      await receiveFile(answer, file, { most: LARGEST_INPUT, tooLarge: 'larger than 500 MB' });
       return name;
     } catch (failure) {
-      await file.close();
       await rm(join(cwd, name), { force: true });
       throw failure;
     }
-  } finally {
-    clearTimeout(silence);
-    givenUp.abort(); // closes the connection if the file wasn't read to its end
+  } catch (failure) {
+    stopped.throwIfAborted();
+    throw new Error(`could not fetch ${path || new URL(url).host}: ${messageOf(failure)}`, {
+      cause: failure,
+    });
   }
 }
 

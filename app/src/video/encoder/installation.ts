@@ -1,11 +1,11 @@
 /** Downloads the encoder's archive, checks its digest, and keeps only the programs `ffmpeg` and `ffprobe`. */
 import { createHash } from 'node:crypto';
-import { chmod, copyFile, mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, mkdtemp, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { leftovers } from '../../foundation/leftovers.ts';
+import { receiveFile } from '../../foundation/received-file.ts';
 import { requestOutside } from '../../platform/request.ts';
 import { messageOf } from '../../shared/error-mark.ts';
-import { receiveFile } from '../received-file.ts';
 import type { PinnedBuild } from './pinned-build.ts';
 import { printed } from './run.ts';
 
@@ -80,7 +80,7 @@ async function download(address: string, target: string, { pinned, signal, onPro
     throw new Error(`download ${new URL(address).host} -> HTTP ${answer.status}`);
   }
   const digest = createHash('sha256');
-  await receiveFile(answer, target, {
+  await receiveFile(answer, await open(target, 'wx', 0o600), {
     most: pinned.bytes + 1024,
     tooLarge: 'the download is larger than the pinned build',
     onBytes(piece, received) {

@@ -1,5 +1,5 @@
 /** Writes an answer's body into a file, piece by piece. */
-import { open } from 'node:fs/promises';
+import type { FileHandle } from 'node:fs/promises';
 
 interface Receiving {
   /** The largest number of bytes. If more arrive, receiving fails with the message `tooLarge`. */
@@ -10,11 +10,13 @@ interface Receiving {
   idleMs?: number;
 }
 
-/** Writes the answer's body into a new file and returns its size. After a failure the file stays. */
-export async function receiveFile(answer: Response, target: string, receiving: Receiving): Promise<number> {
-  const { most, tooLarge, onBytes, idleMs = 30_000 } = receiving;
+/** Writes the answer's body into the file, closes it, and returns the number of bytes. After a failure the file stays. */
+export async function receiveFile(
+  answer: Response,
+  file: FileHandle,
+  { most, tooLarge, onBytes, idleMs = 30_000 }: Receiving,
+): Promise<number> {
   const reader = answer.body?.getReader();
-  const file = await open(target, 'wx', 0o600);
   let silence: NodeJS.Timeout | undefined;
   const stalled = new Promise<never>((_, reject) => {
     silence = setTimeout(() => reject(new Error('transfer stalled')), idleMs);
