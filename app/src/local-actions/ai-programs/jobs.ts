@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { news } from '../../foundation/event-hub.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import type { AiJobRow } from '../../shared/records/local-ai.ts';
+import { forgetOldJobs } from '../ended-jobs.ts';
 import { LONGEST_WAIT_SECONDS } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { untilNews } from '../until-news.ts';
@@ -33,7 +34,6 @@ export interface Job {
 }
 
 const MAX_JOBS = 4;
-const ENDED_KEPT = 20;
 const PROGRESS_SHOWN = 6000;
 /** A wait of up to this length ends at the first new output, a longer one only at the job's end. */
 const SHORT_WAIT_SECONDS = 30;
@@ -56,8 +56,7 @@ export async function inFreePlace(start: (id: string) => Promise<Job>): Promise<
   try {
     const job = await start(id);
     jobs.set(id, job);
-    const ended = keptJobs().flatMap(({ id, end }) => (end ? [{ id, at: end.at }] : []));
-    for (const old of ended.sort((a, b) => a.at - b.at).slice(0, -ENDED_KEPT)) jobs.delete(old.id);
+    forgetOldJobs(jobs);
     return job;
   } finally {
     starting.delete(id);

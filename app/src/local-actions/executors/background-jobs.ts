@@ -6,6 +6,7 @@ import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import type { BackgroundCommand } from '../../shared/records/action.ts';
 import { raise } from '../action-events.ts';
+import { forgetOldJobs } from '../ended-jobs.ts';
 import type { ActionResult, Asked, KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { endOf, lastsUntil } from '../running-children.ts';
@@ -30,7 +31,6 @@ interface Job {
 }
 
 const MOST_RUNNING = 8;
-const ENDED_KEPT = 20;
 const OUTPUT_HELD = 400_000;
 const OUTPUT_LISTED = 8000;
 const WAIT_SECONDS = { usual: 0, least: 0, most: 60 };
@@ -130,7 +130,7 @@ function startJob(action: OutboxAction, command: string, cwd: string): Job {
     append(job, '');
   });
   lastsUntil(action, ended);
-  forgetOldJobs();
+  forgetOldJobs(jobs);
   return job;
 }
 
@@ -150,11 +150,6 @@ function append(job: Job, text: string) {
     ended: Boolean(end),
     exit_code: end?.exitCode ?? null,
   });
-}
-
-function forgetOldJobs() {
-  const ended = [...jobs.values()].flatMap(({ id, end }) => (end ? [{ id, at: end.at }] : []));
-  for (const { id } of ended.sort((a, b) => a.at - b.at).slice(0, -ENDED_KEPT)) jobs.delete(id);
 }
 
 /** Waits for new output and returns it from position `from` on. Without `from` it waits for the command's end. */

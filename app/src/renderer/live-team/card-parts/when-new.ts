@@ -1,4 +1,7 @@
-/** Calls `write` only if the value differs from the one of this name in `last`, which notes what an element shows. */
+/**
+ * Calls `write` only if the value differs from the one of this name in `last`, which notes what an element shows. For
+ * cards that are painted often: comparing texts takes less time than comparing facts with `whenDifferent`.
+ */
 export function whenNew(
   last: Record<string, string>,
   name: string,

@@ -1,24 +1,14 @@
 import { readAmount } from '../../../words/figures.ts';
 import { centsToAmount } from '../format.ts';
-import type { Schedule, TimeClockEmployee, TimeClockSettings } from '../records.ts';
+import type { TimeClockEmployee, TimeClockSettings } from '../records.ts';
 import type { TimeClockWord } from '../words.ts';
 import { defaultCurrency, defaultSchedule } from '../work-rules.ts';
 
-export interface EmployeeForm {
-  name: string;
-  title: string;
-  department: string;
-  phone: string;
-  email: string;
-  employee_number: string;
-  start_date: string;
-  language: string;
-  pay_type: string;
+type Uneditable = 'id' | 'hourly_rate_cents' | 'isActive' | 'month_minutes';
+
+export interface EmployeeForm extends Omit<TimeClockEmployee, Uneditable> {
   /** The rate of pay as typed. */
   rate: string;
-  currency: string;
-  schedule: Schedule;
-  site_id: string;
 }
 
 export function employeeFormValues(

@@ -14,7 +14,7 @@ import {
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
-import { TimeClockLoaded } from '../parts.tsx';
+import { FormButtons, TimeClockLoaded } from '../parts.tsx';
 import type { Schedule, TimeClockEmployee } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -159,12 +159,9 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
               {t(employee.isActive ? 'deactivate' : 'restore')}
             </button>
           )}
-          <button type="button" disabled={busy} onClick={() => (copy.end(), onClose())}>
-            {t('cancel')}
-          </button>
-          <button type="submit" className="primary" disabled={busy}>
+          <FormButtons busy={busy} onCancel={() => (copy.end(), onClose())}>
             {t(employee ? 'save' : 'addEmployee')}
-          </button>
+          </FormButtons>
         </>
       }
     >

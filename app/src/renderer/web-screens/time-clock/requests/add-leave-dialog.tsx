@@ -3,7 +3,7 @@ import { Dialog, Field, Options, TextInput, useOneAction, useWorkingCopy } from 
 import { useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { byName, todayKey } from '../format.ts';
-import { TimeClockLoaded } from '../parts.tsx';
+import { FormButtons, TimeClockLoaded } from '../parts.tsx';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
 import { t, wordOf } from '../words.ts';
@@ -60,14 +60,9 @@ export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(
       error={error}
       onSubmit={() => copy.send(submit)}
       actions={
-        <>
-          <button type="button" disabled={busy} onClick={() => (copy.end(), onClose())}>
-            {t('cancel')}
-          </button>
-          <button type="submit" className="primary" disabled={busy || !listed.length}>
-            {t('addLeave')}
-          </button>
-        </>
+        <FormButtons busy={busy} disabled={busy || !listed.length} onCancel={() => (copy.end(), onClose())}>
+          {t('addLeave')}
+        </FormButtons>
       }
     >
       {employees.error !== undefined && <TimeClockLoaded read={employees}>{() => null}</TimeClockLoaded>}

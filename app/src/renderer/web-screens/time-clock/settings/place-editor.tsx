@@ -5,6 +5,7 @@ import { endCopies } from '../../../controls/working-copy.ts';
 import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
+import { FormButtons } from '../parts.tsx';
 import type { Site } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { t } from '../words.ts';
@@ -101,12 +102,9 @@ export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
           {t('remove')}
         </button>
       )}
-      <button type="button" disabled={busy} onClick={() => (copy.end(), onClose())}>
-        {t('cancel')}
-      </button>
-      <button type="submit" className="primary" disabled={isHeld}>
+      <FormButtons busy={busy} disabled={isHeld} onCancel={() => (copy.end(), onClose())}>
         {t('save')}
-      </button>
+      </FormButtons>
     </>
   );
   return (

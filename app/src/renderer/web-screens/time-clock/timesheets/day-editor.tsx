@@ -12,6 +12,7 @@ import {
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatNumber } from '../format.ts';
+import { FormButtons } from '../parts.tsx';
 import type { DayRow, EmployeeMonth } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -126,14 +127,9 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
       error={error}
       onSubmit={() => copy.send(save)}
       actions={
-        <>
-          <button type="button" disabled={busy} onClick={end}>
-            {t('cancel')}
-          </button>
-          <button type="submit" className="primary" disabled={busy}>
-            {t('save')}
-          </button>
-        </>
+        <FormButtons busy={busy} onCancel={end}>
+          {t('save')}
+        </FormButtons>
       }
     >
       {rows

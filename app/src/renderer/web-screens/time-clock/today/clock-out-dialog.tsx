@@ -4,6 +4,7 @@ import { Dialog, Field, TextInput, useAsShown, useOneAction, useWorkingCopy } fr
 import { useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { nowLocalInput, zonedParts, zonedToInstant } from '../format.ts';
+import { FormButtons } from '../parts.tsx';
 import type { OpenShift } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -64,14 +65,9 @@ export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose()
       error={error}
       onSubmit={() => copy.send(submit)}
       actions={
-        <>
-          <button type="button" disabled={busy} onClick={() => (copy.end(), onClose())}>
-            {t('cancel')}
-          </button>
-          <button type="submit" className="primary" disabled={busy || !value}>
-            {t('clockOut')}
-          </button>
-        </>
+        <FormButtons busy={busy} disabled={busy || !value} onCancel={() => (copy.end(), onClose())}>
+          {t('clockOut')}
+        </FormButtons>
       }
     >
       <Field label={t('clockOutTime')}>
