@@ -100,8 +100,12 @@ test('a list holds exactly those that were counted, and archiving it asks once a
   await press(app, 'New list');
   await box.getByLabel('New list name').fill('Loyal');
   await expect.poll(countOf).toBe(5000);
-  await box.getByRole('combobox', { name: 'Any of these tags' }).click();
+  const tags = box.getByRole('combobox', { name: 'Any of these tags' });
+  await tags.click();
   await page.keyboard.type('vi');
+  // this Enter only ends a word of an input method, as for Japanese, and chooses no tag
+  await tags.dispatchEvent('keydown', { key: 'Enter', isComposing: true });
+  await expect.poll(() => tags.inputValue()).toBe('vi');
   await page.keyboard.press('Enter');
   await expect.poll(countOf).toBeLessThan(1000);
   const tagged = await countOf();

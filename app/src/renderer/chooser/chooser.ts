@@ -4,6 +4,7 @@ import { newest } from '../../shared/late-answers.ts';
 import { keyName } from '../../shared/shortcut-keys.ts';
 import { iconEl } from '../look/icons.ts';
 import { $, el } from '../shared/element.ts';
+import { isComposing } from '../shared/keys.ts';
 import { ownerWaits } from '../shared/owner-waits.ts';
 import { localize } from '../words/bound-texts.ts';
 import { t, tf } from '../words/lookup.ts';
@@ -56,7 +57,7 @@ function listen() {
     if (made) arrive(made);
   };
   window.addEventListener('keydown', (event) => {
-    if (document.querySelector('dialog:modal') || event.isComposing) return;
+    if (document.querySelector('dialog:modal') || isComposing(event)) return;
     const command = event.ctrlKey || event.metaKey;
     const isInList = event.target === $('entries');
     if (event.key === 'Escape' && !event.repeat) cancel();

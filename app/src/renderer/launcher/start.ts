@@ -5,6 +5,7 @@ import './launcher.css';
 import { followAccount, onBusinessOpened } from '../shared/account.ts';
 import { $ } from '../shared/element.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
+import { isComposing } from '../shared/keys.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { windowBorder } from '../shared/window-border.ts';
 import { applyI18n, localize } from '../words/bound-texts.ts';
@@ -21,8 +22,9 @@ onBusinessOpened(forgetAgents);
 const field = $('launcher-text');
 field.oninput = typed;
 $('launcher-open').onclick = () => void qv2.launcherOpenMain(pickedAgent());
-window.addEventListener('keydown', ({ key, target, isComposing }) => {
-  if (isComposing) return;
+window.addEventListener('keydown', (event) => {
+  const { key, target } = event;
+  if (isComposing(event)) return;
   if (key === 'Escape') void qv2.launcherHide();
   if (key === 'Enter' && target === field) void send();
 });

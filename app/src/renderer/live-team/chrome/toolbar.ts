@@ -2,6 +2,7 @@
 // and to filter. Other features add buttons to the two lists below.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
+import { isComposing } from '../../shared/keys.ts';
 import { FACES, facesChanged, setFaces, type FaceMode } from '../card-parts/faces.ts';
 import { involvedSet, isFiltering, matcher, normQ } from '../live-model/matching.ts';
 import { layoutNow } from '../live-model/board.ts';
@@ -134,6 +135,7 @@ function searchBox(palette: HTMLElement) {
     typing = setTimeout(() => search(field.value), 130);
   };
   field.onkeydown = (event) => {
+    if (isComposing(event)) return;
     if (event.key === 'Enter') {
       clearTimeout(typing);
       if (field.value !== S.query) search(field.value); // Enter may come before the typing delay is over

@@ -4,6 +4,7 @@ import { whileLocked } from '../../controls/locked-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
+import { onEnter } from '../../shared/keys.ts';
 import { fill, h } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import type { Hub } from './hub.ts';
@@ -76,12 +77,8 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
 
 function featureList() {
   let features: string[] = [];
-  const box = h('input', { dir: 'auto', placeholder: t('acc_hub_f_feature_ph'), onkeydown: addOnEnter });
+  const box = h('input', { dir: 'auto', placeholder: t('acc_hub_f_feature_ph'), onkeydown: onEnter(add) });
   const chips = h('.app-hub-tags');
-
-  function addOnEnter({ key, isComposing }: KeyboardEvent) {
-    if (key === 'Enter' && !isComposing) add();
-  }
 
   function add() {
     takeTyped();

@@ -3,6 +3,7 @@ import { busyButton } from '../../controls/busy-button.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
+import { isComposing } from '../../shared/keys.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { h, repaint, type Child } from '../host/index.ts';
@@ -129,7 +130,7 @@ function addBusiness(hub: Hub) {
       event.stopPropagation();
       close();
     }
-    if (event.key === 'Enter' && event.target === name && !event.isComposing) add.click();
+    if (event.key === 'Enter' && event.target === name && !isComposing(event)) add.click();
   }
 
   async function save() {

@@ -1,4 +1,5 @@
 import { useId, useState, type KeyboardEvent } from 'react';
+import { isComposing } from '../../../shared/keys.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { Chip } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -32,6 +33,7 @@ export function TagPicker({ label, values, options, onChange }: Props) {
   }
 
   function press(event: KeyboardEvent) {
+    if (isComposing(event.nativeEvent)) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) {
       event.preventDefault();
