@@ -6,6 +6,7 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { versionOf } from './agents-changes.ts';
+import { hasEncryptedName } from './encrypted-names.ts';
 import type { OwnersChanges } from './owners-changes.ts';
 import { savedCopy } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
@@ -105,7 +106,8 @@ export interface Displaced {
 /**
  * Brings back files whose names are taken by others since an agent deleted them: "scan.pdf", for example, comes back as
  * "scan (2).pdf". If an agent has moved such a file and then changed it, the changed file may stay at its new place, so
- * the owner is asked. Leaves out files whose content stays under another name.
+ * the owner is asked. Leaves out files whose content stays under another name, and those in encrypted folders: the owner
+ * chooses which of the two keeps the name.
  */
 export async function bringBeside(
   { point, folder }: Restorable,
@@ -123,7 +125,7 @@ export async function bringBeside(
       lstatSync(join(folder, other), { throwIfNoEntry: false })?.size === size &&
       (await digestOf(copy)) === (await digestOf(join(folder, other)));
     const alike = [...sizes].flatMap(([other, otherSize]) => (otherSize === size ? other : []));
-    if (!size) continue;
+    if (!size || hasEncryptedName(join(folder, rel))) continue;
     let beside = '';
     for (let count = 2; !beside; count++) {
       const path = numberedName(rel, count);

@@ -281,6 +281,21 @@ test('scans that an agent joined come back, also beside a new one that has the n
   });
 });
 
+test('a file of an encrypted folder comes back under its own name only, and the owner is asked', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    'safe/gocryptfs.conf': '{}',
+    'safe/H9KQwcjd': 'rye',
+  });
+  await agentRuns(() => rmSync(at('safe/H9KQwcjd')));
+  fillFolder(folder, { 'safe/H9KQwcjd': 'oats' });
+  expect(await planOf(await newest())).toMatchObject([
+    { does: 'replace', rel: join('safe', 'H9KQwcjd'), yours: 'yes' },
+  ]);
+  expect(await undo(talk, at('safe/H9KQwcjd'))).toEqual({ ok: false, reason: 'changed_since' });
+  expect(await undo(talk, at('safe/H9KQwcjd'), { force: true })).toMatchObject({ ok: true });
+  expect(readFolder(folder)['safe/H9KQwcjd']).toBe('rye');
+});
+
 test('all scans come back that agents deleted under one name, also if one did so in its own copy', async () => {
   const saved = { 'scan.pdf': 'contract', 'scan (2).pdf': 'plan' };
   const { folder, at, agentRuns, planOf } = await setUp(saved);

@@ -20,6 +20,7 @@ import * as log from './activity-log.ts';
 import { type ChangedFile, changedFiles, isAsLeft, isState } from './changed-files.ts';
 import { changedFile, isOther } from './changed-lines.ts';
 import { foldJournals, isDatabase } from './databases.ts';
+import { hasEncryptedName } from './encrypted-names.ts';
 import { restoredTogether } from './file-sets.ts';
 import { placesOfHeld, writersOfMoved } from './files-in-use.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
@@ -90,8 +91,12 @@ async function undoInTurn(whose: Whose, id: string, force: boolean): Promise<Und
   if (point && isAwayFrom(point, file.place)) return refusal('disk_away');
   const isTaken = await isNameTaken(file);
   if (isTaken && !force) return refusal('changed_since');
-  if (isTaken || (await isUsedAgain(file, whose))) return undoBeside(file, whose);
-  const former = await formerOf(file, whose);
+  const mayComeBeside = !hasEncryptedName(file.place);
+  if (isTaken || (await isUsedAgain(file, whose))) {
+    if (mayComeBeside) return undoBeside(file, whose);
+    if (!force) return refusal('changed_since');
+  }
+  const former = mayComeBeside ? await formerOf(file, whose) : undefined;
   if (!force && (await isNeeded(file, whose, former))) return { ok: false, reason: 'needed' };
   const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
   const answer = await undoing.catch((failure: unknown): Undone => {
