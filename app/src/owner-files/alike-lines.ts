@@ -27,7 +27,7 @@ interface Entry {
   length: number;
 }
 
-const wordsOf = (line: string) => new Set(line.match(WORD));
+export const wordsOf = (line: string) => new Set(line.match(WORD));
 
 /** Returns a function that finds the line among `lines` that is most like a given one; undefined if none is. */
 export async function finderOfAlike(lines: Iterable<string>): Promise<FindAlike> {

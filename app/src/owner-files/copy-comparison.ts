@@ -2,16 +2,14 @@
  * Finds the changes that only a conversation's private copy of a folder has, by comparing copy and folder with their
  * last common state.
  */
-import { randomUUID } from 'node:crypto';
-import { tmpdir } from 'node:os';
 import { basename, dirname, join, sep } from 'node:path';
-import { lstat, mkdir, readlink, rm } from '../foundation/exact-names.ts';
+import { lstat, readlink } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
-import { besideJournal, filledJournals, haveSameContent, isDatabase } from './databases.ts';
+import { besideJournal, filledJournals, haveSameContent, isDatabase, withScratch } from './databases.ts';
 import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, repositoryAmong, survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
@@ -153,7 +151,7 @@ export async function versionAt(path: string): Promise<Version> {
   if (!journals.length || !(await isDatabase(path))) return versionOfOne(path);
   // a program may move the journal's rows into the database's file at any time, and this changes none of them
   const isSmall = found.size <= LARGEST_BACKUP;
-  const whole = isSmall && (await inScratch((copy) => wholeVersion(path, copy)).catch(() => ''));
+  const whole = isSmall && (await withScratch((copy) => wholeVersion(path, copy)).catch(() => ''));
   return whole || sha256((await Promise.all([path, ...journals].map(versionOfOne))).join());
 }
 
@@ -175,18 +173,7 @@ export async function versionOfOne(path: string): Promise<string> {
 async function isSameInside(copy: string, place: string): Promise<boolean> {
   const { size = Infinity } = (await unlessMissing(lstat(copy)).catch(() => undefined)) ?? {};
   if (size > LARGEST_BACKUP || !(await isDatabase(copy)) || !(await isDatabase(place))) return false;
-  return inScratch((scratch) => haveSameContent(copy, place, scratch));
-}
-
-/** Calls `work` with a path for temporary copies, which are deleted afterwards. */
-async function inScratch<Result>(work: (path: string) => Promise<Result>): Promise<Result> {
-  const folder = join(tmpdir(), `zevovozo-${randomUUID()}`);
-  await mkdir(folder, { mode: 0o700 });
-  try {
-    return await work(join(folder, 'database'));
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  return withScratch((scratch) => haveSameContent(copy, place, scratch));
 }
 
 /** Whether a file is missing. False also when a folder above it can't be read. */

@@ -983,3 +983,30 @@ test.runIf(hasPython)(
     ]);
   },
 );
+
+test.runIf(hasPython).each([
+  { change: 'UPDATE products SET price = price * 100', page: 'price / 100', back: 'price' },
+  { change: 'ALTER TABLE orders RENAME COLUMN name TO customer', page: 'customer', back: 'name' },
+])(
+  'a page stays as an agent has fitted it to the database of a shop that goes on selling: $change',
+  async (it) => {
+    const { folder, sql } = await openShop('WAL');
+    sql(
+      "CREATE TABLE products (item, price); INSERT INTO products VALUES ('bread', 3), ('rolls', 1), ('cake', 9)",
+    );
+    fillFolder(folder, { 'order.php': `show(${it.back})`, 'style.css': 'red' });
+    const point = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
+    const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+    const end = await watchStep(folder, who, { id: point.id, at_ms: point.at_ms });
+    sql(it.change);
+    fillFolder(folder, { 'order.php': `show(${it.page})`, 'style.css': 'blue' });
+    await end();
+    sql("INSERT INTO orders VALUES ('rolls')");
+    const preview = await points.preview(point.id);
+    expect(preview.ok && preview.files.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+      'order.php maybe',
+      'shop.db yes',
+      'style.css undefined',
+    ]);
+  },
+);

@@ -4,8 +4,10 @@
  * damage it. Node 20 has no SQLite, so the system's Python does the work.
  */
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { dirname } from 'node:path';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
 import { mkdir, onDisk, open, readBeginning, rm, stat } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
@@ -83,6 +85,26 @@ def rows(database): # each as a line, without the many bytes of pictures and the
     except sqlite3.Error: pass # a kind of table that only its own program can read
   return lines
 
+def columns(before, now): # that only the first database has, or that have other values in most of its rows
+  names = set()
+  for database in (before, now): database.text_factory = lambda text: text.decode(errors='surrogateescape')
+  named = lambda name: '"' + name.replace('"', '""') + '"'
+  tables = "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'"
+  for table, in before.execute(tables).fetchall():
+    try:
+      had, has = [[row[1] for row in each.execute('PRAGMA table_info(' + named(table) + ')')] for each in (before, now)]
+      names.update(set(had) - set(has) if has else [table])
+      both = [name for name in had if name in has]
+      if not both: continue
+      first = 'SELECT rowid, ' + ', '.join(map(named, both)) + ' FROM ' + named(table) + ' ORDER BY rowid LIMIT 1000'
+      old = {row[0]: row for row in before.execute(first)}
+      pairs = [(old[row[0]], row) for row in now.execute(first) if row[0] in old]
+      for at, name in enumerate(both, 1):
+        count = sum(was[at] != row[at] for was, row in pairs)
+        if count > 1 and count * 2 > len(pairs): names.add(name)
+    except sqlite3.Error: pass # as in rows
+  return names
+
 act, *paths = sys.argv[1:]
 one, other, scratch = [bytes.fromhex(path) for path in paths + [''] * 2][:3]
 if act == 'hold':
@@ -112,7 +134,7 @@ if act == 'restore':
   settle(database)
 if act == 'settle':
   for path in paths: settle(connect(bytes.fromhex(path)))
-if act in ('compare', 'rows'):
+if act in ('compare', 'rows', 'columns'):
   present = connect(other) if sys.stdin.read() else saved(other, scratch + b'-2')
   present.execute('PRAGMA busy_timeout = 0')
   if is_kept(present): sys.exit('the database is in use')
@@ -120,6 +142,8 @@ if act == 'rows':
   before, now = rows(saved(one, scratch)), rows(present)
   for mark, lines in ((b'-', before - now), (b'+', now - before)):
     for line in lines: sys.stdout.buffer.write(mark + line + b'\\n')
+if act == 'columns':
+  for name in columns(saved(one, scratch), present): sys.stdout.buffer.write(name.encode(errors='surrogateescape') + b'\\n')
 if act == 'compare':
   print('same' if content(saved(one, scratch), scratch + b'-3') == content(present, scratch + b'-4') else 'changed')
 `;
@@ -202,6 +226,30 @@ export async function differingRows(
   const lines = said.split('\n');
   const markedBy = (mark: string) => lines.flatMap((line) => (line.startsWith(mark) ? line.slice(1) : []));
   return { gone: markedBy('-'), come: markedBy('+') };
+}
+
+/**
+ * The names of columns and tables that `present` lacks, and of columns that have other values there in most rows. In
+ * Latin-1 with a character for each byte, like `differingRows`.
+ */
+export async function differingColumns(
+  { present, saved }: Record<'present' | 'saved', string>,
+  scratch: string,
+): Promise<string[]> {
+  const isOpen = await isOpenAnywhere(present);
+  const said = await ask('columns', [saved, present, scratch], isOpen ? 'open' : '').catch(() => '');
+  return said.split('\n').filter(Boolean);
+}
+
+/** Calls `work` with a path for temporary copies of databases, in a folder that only this account can read. */
+export async function withScratch<Result>(work: (scratch: string) => Promise<Result>): Promise<Result> {
+  const folder = join(tmpdir(), `zevovozo-${randomUUID()}`);
+  await mkdir(folder, { mode: 0o700 });
+  try {
+    return await work(join(folder, 'database'));
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }
 
 /** Restores a database in use; its programs then read the saved content. Throws if a program keeps it locked. */
