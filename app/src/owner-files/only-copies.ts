@@ -64,7 +64,8 @@ const DELIVERED = /^(Received|Return-Path|Delivered-To|X-Original-To): /im;
 const ENTRY = /\.(ics|vcf)$/i;
 /** The lines with the id of an appointment or a contact, and with the times at which it was changed. */
 const ENTRY_ID = /^UID[^:\n]*:(.*)/im;
-const CHANGED = /^(?:DTSTAMP|CREATED|LAST-MODIFIED|REV)[^:\n]*:(\d{4})-?(\d\d)-?(\d\d)T(\d\d):?(\d\d)/gim;
+const CHANGED =
+  /^(?:DTSTAMP|CREATED|LAST-MODIFIED|REV)[^:\n]*:(\d{4})-?(\d\d)-?(\d\d)T(\d\d):?(\d\d):?(\d\d)/gim;
 /** A line of an address book in which letters are written as codes. It may go on after a "=" at its end. */
 const CODED = /^[^:\n]*QUOTED-PRINTABLE[^:\n]*:((?:=\r?\n|.)*)/gm;
 /** An entry that was changed this long before its file was written came from elsewhere, such as the owner's phone. */
@@ -388,8 +389,8 @@ function idsOf(letters: string[]): string[] {
 
 /** The id of an appointment or a contact, and when it was last changed; 0 if the text doesn't tell. */
 function entryIn(text: string) {
-  const times = [...text.matchAll(CHANGED)].map(([, year, month, day, hour, minute]) =>
-    Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hour), Number(minute)),
+  const times = [...text.matchAll(CHANGED)].map(([, year, month, ...rest]) =>
+    Date.UTC(Number(year), Number(month) - 1, ...rest.map(Number)),
   );
   return { id: ENTRY_ID.exec(text)?.[1]?.trim() ?? '', changed: Math.max(0, ...times) };
 }
