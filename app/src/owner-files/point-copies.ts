@@ -3,13 +3,15 @@ import { randomUUID } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import { copyWithTime } from '../foundation/atomic-write.ts';
+import { copyWithTime, flushFile } from '../foundation/atomic-write.ts';
 import { copySmallFile, link, lstat, lstatIfThere, mkdir, rm } from '../foundation/exact-names.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
+import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
 import { changedAt, disksBelow, mountedAt } from '../foundation/mounts.ts';
+import { mappedAmong } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { cut } from '../shared/cut.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
@@ -44,6 +46,9 @@ import {
   PAUSE_MS,
 } from './point-store.ts';
 
+/** A set of files in which nothing was written for this long can be copied. */
+const RECENT_MS = 1000;
+
 /** Takes a restore point. `request.folder` is a real path. Throws only if the point's record can't be written. */
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   if (!request.only) await settleOpenDatabases(request.folder);
@@ -61,7 +66,8 @@ export async function uncoveredIn(folder: string, mostFiles?: number): Promise<U
   await mkdir(home, { recursive: true, mode: 0o700 });
   const { found, held } = await planPoint(folder, mostFiles);
   if (mostFiles && !found.complete) return uncoveredPart([], false);
-  const excluded = [...found.closed, ...held.uncovered.map(({ rel }) => rel)];
+  const lacking = [...found.closed, ...held.uncovered.map(({ rel }) => rel)];
+  const excluded = [...lacking, ...(await neverAtRest(folder, held.files))];
   return uncoveredPart(namesOfFileSets(excluded), found.complete);
 }
 
@@ -265,12 +271,16 @@ export async function copyWrittenAgain(
     if (now?.size !== size || !isSameTime(now, { mtimeMs })) written.add(besideJournal(rel) || rel);
   }
   const belongsTo = fileSetOf(saved.keys());
-  const busy = new Set([...written].map(belongsTo));
-  for (const fileSet of busy) if (fileSet && (await isDatabase(copyOf(fileSet)))) busy.delete(fileSet);
-  for (const rel of [...saved.keys()]) {
-    if (belongsTo(rel) === undefined || !busy.has(belongsTo(rel))) continue;
-    saved.delete(rel);
-    closed.push(rel);
+  for (const name of new Set([...written].map(belongsTo))) {
+    if (name === undefined || (await isDatabase(copyOf(name)))) continue;
+    const parts = files.filter(({ rel }) => belongsTo(rel) === name);
+    const copied = await copySetAtRest(folder, copyOf, { name, belongsTo }, parts).catch(() => undefined);
+    for (const { rel } of parts) {
+      saved.delete(rel);
+      written.delete(rel);
+      if (!copied) closed.push(rel);
+    }
+    for (const file of copied ?? []) saved.set(file.rel, file);
   }
   for (const rel of written) {
     if (!saved.has(rel)) continue;
@@ -284,6 +294,86 @@ export async function copyWrittenAgain(
     if (!copied) closed.push(rel);
   }
   return [...saved.values()];
+}
+
+/**
+ * Copies the changed files of a set again until none has changed since it was copied. All copies are then of one moment:
+ * a database server begins with them as after a power cut. Undefined if programs write too often for that. `parts` are
+ * the files that have been copied once.
+ */
+async function copySetAtRest(
+  folder: string,
+  copyOf: (rel: string) => string,
+  fileSet: FileSet,
+  parts: SurveyedFile[],
+): Promise<SurveyedFile[] | undefined> {
+  const copied = new Map(parts.map((file) => [file.rel, file]));
+  const mapped = await mappedAmong(parts.map(({ rel }) => join(folder, rel)));
+  for (let tries = 0; tries <= MOST_TRIES; tries++) {
+    const lookedAt = Date.now();
+    const present = await filesOf(folder, fileSet);
+    const names = new Set(present.map(({ rel }) => rel));
+    const gone = [...copied.keys()].filter((rel) => !names.has(rel));
+    const changed = present.filter((file) => {
+      const copy = copied.get(file.rel);
+      return copy?.size !== file.size || !isSameTime(copy, file);
+    });
+    if (!changed.length && !gone.length) return present;
+    for (const path of mapped) await flushFile(path); // makes Linux note the next change in mapped memory
+    for (const rel of [...gone, ...changed.map((file) => file.rel)]) {
+      copied.delete(rel);
+      await rm(copyOf(rel), { force: true });
+    }
+    for (const file of changed) {
+      await mkdir(dirname(copyOf(file.rel)), { recursive: true });
+      const isCopied = await copyWithTime(join(folder, file.rel), copyOf(file.rel), file).then(
+        () => true,
+        () => false, // it may be gone by now
+      );
+      // another change right after the look may have got the same time
+      if (isCopied && file.mtimeMs < lookedAt - CLOCK_STEP_MS) copied.set(file.rel, file);
+    }
+  }
+  return undefined;
+}
+
+/** Those of `files`, if programs write to their set (`file-sets.ts`) so often that it can't be copied. */
+async function neverAtRest(folder: string, files: SurveyedFile[]): Promise<string[]> {
+  const belongsTo = fileSetOf(files.map(({ rel }) => rel));
+  const since = Date.now() - RECENT_MS;
+  const recent = files.flatMap(({ rel, mtimeMs }) => (mtimeMs > since ? (belongsTo(rel) ?? []) : []));
+  const busy = new Set<string | undefined>();
+  for (const name of new Set(recent)) {
+    const isOne = await isDatabase(join(folder, name));
+    if (!isOne && !(await isEverAtRest(folder, { name, belongsTo }))) busy.add(name);
+  }
+  return files.flatMap(({ rel }) => (busy.has(belongsTo(rel)) ? rel : []));
+}
+
+async function isEverAtRest(folder: string, fileSet: FileSet): Promise<boolean> {
+  let before = await filesOf(folder, fileSet);
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    await sleep(PAUSE_MS);
+    const now = await filesOf(folder, fileSet);
+    if (isDeepStrictEqual(now, before)) return true;
+    before = now;
+  }
+  return false;
+}
+
+interface FileSet {
+  /** The beginning that all paths of the set share. */
+  name: string;
+  belongsTo: ReturnType<typeof fileSetOf>;
+}
+
+/** The files that a set has now. */
+async function filesOf(folder: string, { name, belongsTo }: FileSet): Promise<SurveyedFile[]> {
+  const top = dirname(`${name}file`);
+  const { files } = await survey(join(folder, top));
+  return files
+    .map((file) => ({ ...file, rel: join(top, file.rel) }))
+    .filter(({ rel }) => belongsTo(rel) === name);
 }
 
 /** Copies a file until it doesn't change while it is copied, or only grows. Undefined if it changes each time. */

@@ -26,6 +26,7 @@ import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/f
 import { atomicWrite } from '../foundation/atomic-write.ts';
 import { copyFile } from '../foundation/copy-file.ts';
 import { attributesOf, giveAttributes, INHERITED_LIST, listWith } from '../foundation/file-attributes.ts';
+import { origin } from '../../../tests/support/work-place.ts';
 import { makeComputer } from '../permissions/test-computer.ts';
 import { set } from '../settings/capability-switches.ts';
 import { DAY_MS, MINUTE_MS } from '../shared/durations.ts';
@@ -413,6 +414,33 @@ test.each([
   expect(readFolder(folder)).toEqual({ ...now, page: 'old' });
   expect(await points.restore(id, files)).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual(saved);
+});
+
+test('a server’s files that change while they are copied come back as they were at one moment', async () => {
+  const { folder, at, take, restore } = await setUp({
+    'pg/PG_VERSION': '15',
+    'pg/rows': 'a',
+    'pg/log/1': 'a',
+  });
+  vi.mocked(copyFile).mockImplementationOnce(async (from, to) => {
+    writeFileSync(String(to), readFileSync(String(from)));
+    rmSync(at('pg/log/1'));
+    fillFolder(folder, { 'pg/rows': 'ab', 'pg/log/2': 'b' });
+  });
+  const { id } = await take();
+  rmSync(at('pg'), { recursive: true });
+  expect(await restore(id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ 'pg/PG_VERSION': '15', 'pg/rows': 'ab', 'pg/log/2': 'b' });
+});
+
+test('the owner reads before a command that a server writes too often to be saved', async () => {
+  const { folder, at } = await setUp({ 'pg/PG_VERSION': '15', 'pg/rows': 'a' });
+  const asked = () => points.uncoveredBy(folder, origin);
+  expect(await asked()).toBeUndefined();
+  const writing = setInterval(() => appendFileSync(at('pg/rows'), 'a'), 5);
+  onTestFinished(() => clearInterval(writing));
+  await sleep(20);
+  expect(await asked()).toEqual({ names: ['pg'], count: 1 });
 });
 
 test('a database of several files is held whole or not at all, and then nothing of it is touched', async () => {
