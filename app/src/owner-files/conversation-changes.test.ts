@@ -942,7 +942,13 @@ test('what changes while a program runs for long may be the owner’s, and is as
 });
 
 test('a command that ruins or deletes another folder of the owner can be undone there', async () => {
-  const { computer, folder } = await makePlace({ page: 'page', 'tidy.sh': 'cd ../Accounts && rm -r 2025' });
+  const { computer, folder } = await makePlace({
+    page: 'page',
+    'tidy.sh': 'cd ../Accounts && rm -r 2025',
+    Makefile:
+      'BOOKS = ../Accounts\nall:\n\trm -r ../Photos\ntidy: check\n\t@cd $(BOOKS) && rm -r 2025\ncheck:\n\ttest -d $(BOOKS)',
+    'package.json': '{ "scripts": { "tidy": "sh tidy.sh" } }',
+  });
   const books = { 'orders.csv': 'paid', '2025/orders.csv': 'paid' };
   const accounts = fillFolder(computer.at('Accounts'), books);
   fillFolder(computer.at('Photos'), { 'a.jpg': 'a' });
@@ -954,8 +960,8 @@ test('a command that ruins or deletes another folder of the owner can be undone 
     return (await list()).filter((point) => point.run_id === run_id);
   }
   expect((await run('ls ../Photos', 'looks')).map((point) => point.folder)).toEqual([folder]);
-  const commands = ['cd ../Accounts && echo > orders.csv && rm -r 2025', 'sh tidy.sh', 'rm -rf ../Accounts'];
-  for (const command of commands) {
+  const changing = ['cd ../Accounts && echo > orders.csv && rm -r 2025', 'rm -rf ../Accounts'];
+  for (const command of [...changing, 'sh tidy.sh', 'make tidy', 'npm run tidy']) {
     const points = await run(command, command);
     expect(points.map((point) => point.folder)).toEqual([accounts, folder]);
     expect(await listed()).toContain(`deleted ${join(accounts, '2025/orders.csv')}`);

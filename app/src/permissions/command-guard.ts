@@ -105,15 +105,6 @@ export const scriptTexts = (command: string, cwd: string): string[] =>
     [...foldersOf(command, cwd)].flatMap((folder) => scriptText(script, folder) || []),
   );
 
-/** An import in a Python script. */
-const IMPORT = /^\s*(import|from) /m;
-
-/** The texts of the shell scripts in a command line. Other scripts aren't made of command lines. */
-export const shellScripts = (command: string, cwd: string): string[] =>
-  scriptTexts(command, cwd).filter((text) =>
-    text.startsWith('#!') ? /^#!.*sh\b/.test(text) : !IMPORT.test(text),
-  );
-
 /** The SQL files that a command line may give to a database's client, as in "mysql shop < backup.sql". */
 function sqlFiles(command: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
@@ -182,7 +173,7 @@ const rank = ({ severity }: Finding) => (severity === 'danger' ? 0 : 1);
  * The beginning of a script's text. Empty if the script isn't a plain file, is machine code, is too large, can't be
  * read, or lies on another computer in a place that the owner hasn't opened.
  */
-function scriptText(script: string, cwd: string, largest = LARGEST_SCRIPT): string {
+export function scriptText(script: string, cwd: string, largest = LARGEST_SCRIPT): string {
   // doesn't use `join`, which would resolve ".." before the link in "link/../x.sh" is followed
   const named = withHome(script);
   const file = isAbsolute(named) ? named : cwd + sep + named;

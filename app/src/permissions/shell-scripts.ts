@@ -1,0 +1,87 @@
+// Reads the command lines that a command runs from files: shell scripts, a Makefile's recipes and scripts of npm.
+import { resolve } from 'node:path';
+import { parsed } from '../shared/json-text.ts';
+import { foldersOf, MOST_CHARACTERS, scriptText, scriptTexts } from './command-guard.ts';
+import { commandsIn } from './command-line.ts';
+import { programName, WRAPPERS } from './programs.ts';
+
+/** An import in a Python script. */
+const IMPORT = /^\s*(import|from) /m;
+const RUN_TASKS = /^(g?make|npm|pnpm|yarn|bun)$/;
+/** Options with which these programs work in another folder: "make -C site deploy". */
+const IN_FOLDER = /^(-C|--(prefix|directory|dir|cwd))$/;
+const MAKEFILES = ['GNUmakefile', 'makefile', 'Makefile'];
+const MOST_TASKS = 20;
+
+/**
+ * The texts of the shell scripts that a command line runs, also by "make deploy" or "npm run deploy". Scripts in other
+ * languages aren't made of command lines.
+ */
+export function shellScripts(command: string, cwd: string, known = new Set<string>()): string[] {
+  const scripts = scriptTexts(command, cwd).filter((text) =>
+    text.startsWith('#!') ? /^#!.*sh\b/.test(text) : !IMPORT.test(text),
+  );
+  for (const task of tasksIn(command, cwd)) {
+    if (known.has(task) || known.size >= MOST_TASKS) continue;
+    known.add(task);
+    scripts.push(task, ...shellScripts(task, cwd, known));
+  }
+  return scripts;
+}
+
+/** The commands of each task that a command line runs. They begin by entering the task's folder. */
+function tasksIn(command: string, cwd: string): string[] {
+  return commandsIn(command.slice(0, MOST_CHARACTERS)).flatMap(({ words }) => {
+    const texts = words.map(({ text }) => text);
+    const at = texts.findIndex((text) => !WRAPPERS.has(programName(text)) && !/^(-|\w+=)/.test(text));
+    const program = programName(texts[at] ?? '');
+    if (!RUN_TASKS.test(program)) return [];
+    const option = texts.findIndex((text) => IN_FOLDER.test(text));
+    const inside = option < 0 ? '' : (texts[option + 1] ?? '');
+    const given = texts.filter((text, index) => index > at && index !== option + 1 && !text.startsWith('-'));
+    return [...foldersOf(command, cwd)].flatMap((from) => {
+      const folder = resolve(from, inside);
+      const lines = program.endsWith('make') ? recipesOf(given, folder) : npmScripts(given, folder);
+      return lines.length ? [`cd '${folder.replaceAll("'", `'\\''`)}'`, ...lines].join('\n') : [];
+    });
+  });
+}
+
+function npmScripts(given: string[], folder: string): string[] {
+  const [name = ''] = given.filter((word) => !/^run(-script)?$/.test(word));
+  const { scripts } = Object(parsed(scriptText('package.json', folder)));
+  return [`pre${name}`, name, `post${name}`].flatMap((each) => {
+    const line: unknown = Object(scripts)[each];
+    return typeof line === 'string' ? line : [];
+  });
+}
+
+/** The recipes of the given targets, or else of the first one, and of all targets that these need. */
+function recipesOf(given: string[], folder: string): string[] {
+  const text = MAKEFILES.map((name) => scriptText(name, folder)).find(Boolean) ?? '';
+  const values = new Map<string, string>();
+  const rules = new Map<string, { needs: string[]; recipe: string[] }>();
+  let recipe: string[] = [];
+  const setValue = (line: string) => {
+    const [, name, value = ''] = /^(\w+)\s*[:?+]*=\s*(.*)/.exec(line) ?? [];
+    if (name) values.set(name, value);
+    return Boolean(name);
+  };
+  for (const line of text.replace(/\\\r?\n/g, ' ').split(/\r?\n/)) {
+    const [, targets, needs = ''] = /^([^\s#:=][^:=]*):([^#]*)/.exec(line) ?? [];
+    if (line.startsWith('\t')) recipe.push(line.replace(/^\s*[@+-]*/, ''));
+    else if (!setValue(line) && targets) {
+      recipe = [];
+      for (const name of wordsOf(targets)) rules.set(name, { needs: wordsOf(needs), recipe });
+    }
+  }
+  const [first = ''] = [...rules.keys()].filter((name) => !name.startsWith('.'));
+  const asked = given.filter((word) => !setValue(word));
+  const wanted = new Set(asked.length ? asked : [first]);
+  for (const name of wanted) for (const other of rules.get(name)?.needs ?? []) wanted.add(other);
+  const filled = (line: string) =>
+    line.replace(/\$[({](\w+)[)}]/g, (found, name: string) => values.get(name) ?? found);
+  return [...wanted].flatMap((name) => rules.get(name)?.recipe ?? []).map((line) => filled(filled(line)));
+}
+
+const wordsOf = (text: string) => text.split(/\s+/).filter(Boolean);
