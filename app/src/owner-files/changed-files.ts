@@ -77,7 +77,11 @@ interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'firs
 }
 
 /** Whether the file is still as the agent left it. */
-export async function isAsLeft({ place, left, isBeneath }: ChangedFile): Promise<boolean> {
+export async function isAsLeft({
+  place,
+  left,
+  isBeneath,
+}: Pick<ChangedFile, 'place' | 'left' | 'isBeneath'>): Promise<boolean> {
   if (isBeneath) return true;
   if (typeof left === 'string') return (await sha256File(place)) === left;
   return isStill(place, left);
@@ -185,32 +189,24 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
   );
   const done = await Promise.all(rows.map(hasWritten));
   return rows.flatMap((row, index) => {
-    const {
-      saved_path: path = '',
-      resolved_path,
-      created_new,
-      backup_path,
-      sha256_before,
-      sha256_after,
-    } = row;
     if (!done[index]) return [];
-    const write = {
-      at: Date.parse(row.at),
-      by: { row: row.id },
-      path,
-      place: resolved_path || path,
-      created: created_new === true,
-      before: backup_path ?? '',
-      was: created_new ? null : (sha256_before ?? ''),
-      left: sha256_after ?? '',
-      doubtful: false,
-      wasOpen: false,
-    };
+    const write = { ...versionsOf(row), by: { row: row.id }, doubtful: false, wasOpen: false };
     if (!row.undone_at) return write;
     const { was: left, left: was } = write;
     return [write, { ...write, at: Date.parse(row.undone_at), by: 'owner' as const, before: '', was, left }];
   });
 }
+
+/** What an agent's write has changed, by its row in the activity log. */
+export const versionsOf = ({ at, saved_path = '', resolved_path, created_new, ...row }: ActivityRow) => ({
+  at: Date.parse(at),
+  path: saved_path,
+  place: resolved_path || saved_path,
+  created: created_new === true,
+  before: row.backup_path ?? '',
+  was: created_new ? null : (row.sha256_before ?? ''),
+  left: row.sha256_after ?? '',
+});
 
 /** Whether an action has written its file. If the app was killed during the action, the file may still be as it was. */
 const hasWritten = async ({ outcome_unknown, resolved_path = '', sha256_before = '' }: ActivityRow) =>

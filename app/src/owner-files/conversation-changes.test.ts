@@ -486,7 +486,30 @@ test('undo asks before it leads a machine back to its old disk if the owner has 
   });
   fillFolder(folder, { 'new.img': 'used' });
   expect(await undo(talk, at('mill.conf'))).toEqual({ ok: false, reason: 'needed' });
+  expect(await undo(talk, at('mill.img'))).toMatchObject({ ok: true });
+  expect(await undo(talk, at('mill.conf'))).toEqual({ ok: false, reason: 'needed' });
 });
+
+test.each([
+  ['calls the folder by a link', 'link', 'talk'],
+  ['was started by a trigger', 'my work', ''],
+])(
+  'the activity log asks before it leads a shop back to its old list if the agent %s',
+  async (_, name, conversation_id) => {
+    const { computer, folder, at } = await makePlace({ '.env': 'DB=orders.csv', 'orders.csv': 'rye' });
+    computer.link('link', folder);
+    const converts = () => {
+      rmSync(at('orders.csv'));
+      fillFolder(folder, { 'orders.db': 'rye', '.env': 'DB=orders' });
+    };
+    await agentRuns(folder, converts, { conversation_id });
+    await agentWrites(join(computer.at(name), '.env'), 'DB=orders.db', { conversation_id });
+    fillFolder(folder, { 'orders.db': 'rye, spelt' });
+    const [row] = await log.list();
+    expect(await undoRow(row!.id)).toEqual({ ok: false, reason: 'needed' });
+    expect(await undoRow(row!.id, { force: true })).toMatchObject({ ok: true });
+  },
+);
 
 test('undo asks before it takes back a name by which the owner’s own link or document has called the file since', async () => {
   const drawings = { '1.gcode': 'a gear', '2.gcode': 'a plate', '3.gcode': 'a ring' };

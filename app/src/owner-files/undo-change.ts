@@ -17,7 +17,7 @@ import { ownersWriters, refuseWhileOpen } from '../foundation/programs-using-fil
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
-import { type ChangedFile, changedFiles, isAsLeft, isState } from './changed-files.ts';
+import { type ChangedFile, changedFiles, isAsLeft, isState, versionsOf } from './changed-files.ts';
 import { changedFile, isOther } from './changed-lines.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { hasEncryptedName } from './encrypted-names.ts';
@@ -129,10 +129,14 @@ async function changedTogether({ id, at, byProgram }: ChangedFile, whose: Whose)
 /** Undoes a write by its row in the activity log; with `force` even if the owner's work may be lost with it. */
 export async function undoRow(id: string, { force = false } = {}): Promise<WorkUndone> {
   const [row] = await log.newestRows(1, (other) => other.id === id);
-  const { owner_id = '', agent_id = '', conversation_id = '', saved_path } = row ?? {};
-  const whose = { owner: owner_id, agent: agent_id, conversation: conversation_id };
-  const file = saved_path && !force ? await changedFile(whose, saved_path) : undefined;
-  if (file && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
+  // the owner's own undos have no run, and can always be taken back
+  if (row?.run_id && row.saved_path && !row.undone_at && !force) {
+    const { owner_id = '', agent_id = '', conversation_id = '' } = row;
+    const whose = { owner: owner_id, agent: agent_id, conversation: conversation_id };
+    const write = versionsOf(row);
+    const file = conversation_id ? await changedFile(whose, write.place) : { ...write, id: write.path };
+    if (file && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
+  }
   return log.undo(id, { force });
 }
 
@@ -157,34 +161,38 @@ async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<
   return former[0];
 }
 
+type ToUndo = Pick<ChangedFile, 'id' | 'at' | 'place' | 'before' | 'created' | 'left' | 'isBeneath'>;
+
 /** Whether files that stay need what an undo would take away, see `needed-files.ts`. `former`: see `formerOf`. */
-async function isNeeded(file: ChangedFile, whose: Whose, former?: ChangedFile): Promise<boolean> {
+async function isNeeded(file: ToUndo, whose: Whose, former?: ChangedFile): Promise<boolean> {
   if (file.left === null) return false; // the file only comes back
   // if an agent has only moved the file here, the undo is refused for another reason: see `undoAtOnce`
   if (file.created && (await (await movedFromUnsaved(0))(file.place))) return false;
-  const changed = await changedFiles(whose);
+  const others = (await changedFiles(whose)).filter(({ id }) => id !== file.id);
   const taken: Change[] = [];
   const staying: Change[] = [];
-  for (const other of changed) {
-    const { id, place, before, created, left } = other.id === file.id ? file : other;
+  for (const other of [file, ...others]) {
+    const { id, place, before, created, left } = other;
     const isTaken = id === file.id || id === former?.id || (await isAsLeft(other));
     const does = created ? 'remove' : isTaken && left === null ? 'recreate' : 'replace';
     (isTaken ? taken : staying).push({ does, present: place, saved: before });
   }
-  const first = (await allPoints()).findLast(
-    ({ conversation_id, folder, only }) =>
-      conversation_id === whose.conversation && pathBelow(folder, file.place) && !only,
+  const earlier = (await allPoints()).filter(
+    ({ at_ms, conversation_id, folder, only }) =>
+      at_ms <= file.at && conversation_id === whose.conversation && pathBelow(folder, file.place) && !only,
   );
+  // runs that triggers start have no conversation: only the newest of these points is of the same run
+  const first = earlier.at(whose.conversation ? -1 : 0);
   const target = await restorable(first?.id ?? '');
   const isSaved = !('reason' in target);
-  if (isSaved) staying.push(...(await changesBeside(target, changed)));
+  if (isSaved) staying.push(...(await changesBeside(target, [file, ...others])));
   const known = isSaved ? target : { folder: dirname(file.place), point: { id: '', at_ms: 0, reason: '' } };
   const needed = await neededFiles(taken, staying, known);
   return needed.some(({ does, present }) => does !== 'recreate' && present === file.place);
 }
 
 /** What the owner has changed in a folder since its restore point, and all new files, except those that are `known`. */
-async function changesBeside(target: Restorable, known: ChangedFile[]): Promise<Change[]> {
+async function changesBeside(target: Restorable, known: ToUndo[]): Promise<Change[]> {
   const { point, folder } = target;
   const { files, links } = await survey(folder, { earlier: { ...point, files: point.manifest } });
   const times = new Map([...files, ...links].map(({ rel, ctimeMs }) => [rel, ctimeMs]));
