@@ -71,7 +71,7 @@ export function startSidebarFold() {
     grip.paint();
     fit();
   };
-  fitAll();
+  requestAnimationFrame(fitAll); // at once, it would lay the page out an additional time while the app starts
   window.addEventListener('resize', fitAll);
   onMainArea(fitAll);
   sidePane.onChange(fitAll);
