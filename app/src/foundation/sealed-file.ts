@@ -1,5 +1,5 @@
 /** Small private JSON files, encrypted if this computer can. */
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { replaceFile } from './json-file.ts';
 import type { SecretStorage } from './secret-storage.ts';
 
@@ -21,9 +21,13 @@ export function readSealed(file: string, secrets: SecretStorage): unknown {
  * file then, and don't write it before.
  */
 export function isLocked(file: string, secrets: SecretStorage): boolean {
-  if (secrets.available() || !existsSync(file)) return false;
-  const [first = BRACE] = readFileSync(file);
-  return first !== BRACE;
+  if (secrets.available()) return false;
+  try {
+    const [first = BRACE] = readFileSync(file);
+    return first !== BRACE;
+  } catch {
+    return false; // the file is missing, or can't be read even with the keyring
+  }
 }
 
 /** Writes the file, encrypted if possible. Never fails: the work can go on without the file. */
