@@ -29,27 +29,34 @@ export async function answerInTime(
 export async function readBodyLimited(
   response: Response,
   limit: number,
-  { idleTimeoutMs = IDLE_MS, onProgress }: BodyOptions = {},
+  { idleTimeoutMs, onProgress }: BodyOptions = {},
 ): Promise<Buffer> {
+  const pieces: Uint8Array[] = [];
+  let received = 0;
+  for await (const piece of piecesOf(response, limit, idleTimeoutMs)) {
+    received += piece.byteLength;
+    pieces.push(piece);
+    onProgress?.(received);
+  }
+  return joined(pieces, received);
+}
+
+/** The pieces of a response's body as they arrive. Fails like `readBodyLimited`. */
+export async function* piecesOf(response: Response, limit: number, idleTimeoutMs = IDLE_MS) {
   const reader = response.body?.getReader();
   try {
     if (Number(response.headers.get('content-length')) > limit) throw tooLarge(limit);
-    const pieces: Uint8Array[] = [];
     let received = 0;
     while (reader) {
       const { done, value } = await unlessStalled(reader.read(), idleTimeoutMs);
       if (done) break;
       received += value.byteLength;
       if (received > limit) throw tooLarge(limit);
-      pieces.push(value);
-      onProgress?.(received);
+      yield value;
     }
-    return await joined(pieces, received);
-  } catch (failure) {
+  } finally {
     // `cancel` isn't awaited, since a dead connection may never confirm the cancelling
     reader?.cancel().catch(() => {});
-    throw failure;
-  } finally {
     reader?.releaseLock();
   }
 }

@@ -1,5 +1,7 @@
 /** Writes an answer's body into a file, piece by piece. */
 import type { FileHandle } from 'node:fs/promises';
+import { errorCode } from './file-errors.ts';
+import { piecesOf } from './limited-body.ts';
 
 interface Receiving {
   /** The largest number of bytes. If more arrive, receiving fails with the message `tooLarge`. */
@@ -14,29 +16,19 @@ interface Receiving {
 export async function receiveFile(
   answer: Response,
   file: FileHandle,
-  { most, tooLarge, onBytes, idleMs = 30_000 }: Receiving,
+  { most, tooLarge, onBytes, idleMs }: Receiving,
 ): Promise<number> {
-  const reader = answer.body?.getReader();
-  let silence: NodeJS.Timeout | undefined;
-  const stalled = new Promise<never>((_, reject) => {
-    silence = setTimeout(() => reject(new Error('transfer stalled')), idleMs);
-  });
   let received = 0;
   try {
-    while (reader) {
-      const { done, value } = await Promise.race([reader.read(), stalled]);
-      if (done) break;
-      silence?.refresh();
-      received += value.length;
-      if (received > most) throw new Error(tooLarge);
-      await file.appendFile(value);
-      onBytes?.(value, received);
+    for await (const piece of piecesOf(answer, most, idleMs)) {
+      received += piece.length;
+      await file.appendFile(piece);
+      onBytes?.(piece, received);
     }
     return received;
+  } catch (failure) {
+    throw errorCode(failure) === 'too_large' ? new Error(tooLarge, { cause: failure }) : failure;
   } finally {
-    clearTimeout(silence);
-    // `cancel` isn't awaited, since a dead connection may never confirm the cancelling
-    reader?.cancel().catch(() => {});
     await file.close();
   }
 }
