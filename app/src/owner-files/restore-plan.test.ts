@@ -115,6 +115,20 @@ test("the owner's own work is marked, and a restore touches only what was confir
   expect(undoing.filter(({ yours }) => yours)).toEqual([]);
 });
 
+test('what the owner ticks comes back as saved, also if an agent has put an equal file in its place', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ page: 'old' });
+  await agentRuns(() => {});
+  const id = await newest();
+  fillFolder(folder, { page: 'my text' });
+  await agentRuns(() => {
+    fillFolder(folder, { copy: 'my text' }); // as `sed -i` does if it finds nothing to replace
+    renameSync(at('copy'), at('page'));
+  });
+  expect(await planOf(id)).toMatchObject([{ rel: 'page', does: 'replace', yours: 'yes' }]);
+  expect(await restore(id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ page: 'old' });
+});
+
 test('a restore that has put files in the places of links can be undone at once', async () => {
   const { at, agentRuns, planOf, newest } = await setUp({ photo: 'photo', 'print/photo': 'photo' });
   await agentRuns(() => {

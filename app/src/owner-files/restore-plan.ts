@@ -132,6 +132,11 @@ export async function planRestore(
   );
   const begunAnew = new Set(besides.flatMap(({ rel, isBegunAnew }) => (isBegunAnew ? rel : [])));
   const isOnlyOne = await movedFromUnsaved(point.at_ms, folder);
+  async function compare(copy: string, place: string) {
+    // a database's newest rows may be only in its journal, so comparing the bytes of its own file isn't enough
+    const isSame = await isSameDatabase(copy, place, point.id);
+    return isSame === undefined ? compareBytes(copy, place) : isSame ? 'same' : 'changed';
+  }
   let files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
     const seen = await versionMark(place);
@@ -165,8 +170,10 @@ export async function planRestore(
     // the saved version gets the name, because the newer one that was deleted may be the agent's work
     if (comesBeside) displaced.push({ rel, copy: comesBeside });
     else if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
-    // an agent has changed or replaced the file after the owner's work on it: a copy with that work comes back
-    else if (yours && (await isThere(copyOfOwners))) newer.set(rel, copyOfOwners);
+    // an agent has changed or replaced the file after the owner's work on it: a copy with that work comes back, unless
+    // the file still has it
+    else if (yours && (await isThere(copyOfOwners)) && (await compare(copyOfOwners, place)) !== 'same')
+      newer.set(rel, copyOfOwners);
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const mode = isSaved.has(rel) && !marked.has(rel) ? await owners.ownMode(place, saved) : undefined;
     if (mode !== undefined) ownModes.set(rel, mode);
@@ -191,9 +198,7 @@ export async function planRestore(
     // if an earlier restore has brought back the saved file, the owner's newer one is still where an agent had moved it
     if (removes) movedAway.push(...moved);
     if (!copy) return;
-    // a database's newest rows may be only in its journal, so comparing the bytes of its own file isn't enough
-    const isSame = await isSameDatabase(copy, place, point.id);
-    if (isSame ?? (await compareBytes(copy, place)) !== 'changed') return;
+    if ((await compare(copy, place)) !== 'changed') return;
     newer.set(rel, copy);
     const file: PlannedFile = known ?? { rel, does: 'replace', seen: await versionMark(place) };
     reverted.push(isMixed || isUnsure ? { ...file, yours: 'maybe' } : file);
