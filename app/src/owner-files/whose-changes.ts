@@ -5,6 +5,7 @@
  */
 import { basename, dirname, join } from 'node:path';
 import { lstat, lstatSync } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
 import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
@@ -27,7 +28,7 @@ import { fileSetOf } from './file-sets.ts';
 import type { SurveyedFile } from './folder-survey.ts';
 import { writtenByAnybody } from './held-files.ts';
 import { keptVersion } from './kept-versions.ts';
-import { holderOf, noteChanged } from './point-store.ts';
+import { holderOf, noteChanged, savedCopy } from './point-store.ts';
 import {
   isSameState,
   noteChanges,
@@ -268,9 +269,9 @@ async function changedMeanwhile(folder: string, changes: FileChange[], step: Ste
 }
 
 interface Served {
-  /** Files that only the servers write, such as their logs. */
+  /** New text files that only the servers write, such as their logs. */
   own: Set<string>;
-  /** Databases and the like, into which a server may have written an order or other work of the owner. */
+  /** Databases, lists and the like, into which a server may have written an order or other work of the owner. */
   shared: Set<string>;
 }
 
@@ -296,11 +297,27 @@ export async function writtenByServers(
     const isOpen = open.has(place);
     if (!isOpen && !mayHaveServed) continue;
     const isInSet = isOpen && (writers.has(place) || belongsTo?.(pathBelow(folder, place)) !== undefined);
-    if (isInSet || (await isDatabase(place)) || (isOpen && (await isBinaryFile(place))))
+    if (
+      isInSet ||
+      (await isDatabase(place)) ||
+      (isOpen && ((await isBinaryFile(place)) || (await wasThere(place, folder, inBackground))))
+    )
       served.shared.add(place);
     else if (isOpen) served.own.add(place);
   }
   return served;
+}
+
+/** Whether there was a file of this name before one of these steps began. */
+async function wasThere(place: string, folder: string, steps: Step[]): Promise<boolean> {
+  const bornAt = lstatSync(place, { throwIfNoEntry: false })?.birthtimeMs ?? Infinity;
+  const rel = pathBelow(folder, place);
+  for (const step of steps) {
+    if (bornAt < step.beganAt - CLOCK_STEP_MS) return true;
+    // a program may have put a new file in its place
+    for (const id of pointsOf(step)) if (await isThere(savedCopy(id, rel))) return true;
+  }
+  return false;
 }
 
 /** Whether any of the new files existed before `time`, and so was only moved or renamed. */

@@ -74,9 +74,16 @@ test.runIf(process.platform === 'linux')(
       ownerFiles: { restorePoint: beforeStep },
     });
     await openRestorePoints(profile);
-    const folder = makeFolder({ page: 'old', prices: 'old', gone: 'old', mine: 'old', stock: 'rye\0' });
-    const server = `exec 5>log 6>>stock; echo built > cache; until [ -e order ]; do sleep .05; done
-      echo sold >&5; echo sold >&6; sleep 60`;
+    const folder = makeFolder({
+      page: 'old',
+      prices: 'old',
+      gone: 'old',
+      mine: 'old',
+      stock: 'rye\0',
+      orders: '',
+    });
+    const server = `exec 5>log 6>>stock 7>>orders; echo built > cache; until [ -e order ]; do sleep .05; done
+      echo sold | tee /dev/fd/5 /dev/fd/6 >&7; sleep 60`;
     const { job_id } = await inBackground(server, folder);
     await pause(MOMENT_MS);
     await catchUp(); // on a busy computer, comparing the folder after the first two seconds takes a while
@@ -90,6 +97,7 @@ test.runIf(process.platform === 'linux')(
       'gone maybe',
       'log agent',
       'order maybe',
+      'orders maybe',
       'page agent',
       'prices maybe',
       'stock maybe',
