@@ -1,6 +1,7 @@
 // Recognises a process that an earlier start of the app has left running. The process's number alone isn't enough,
 // since the system reuses numbers. Number and start time together are unique.
 import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
@@ -17,6 +18,9 @@ export interface GroupIdentity {
 }
 
 export const GROUP_MARK = 'QV_PROCESS_GROUP';
+
+/** The beginning of all marks that this launch of the app gives. */
+export const LAUNCH = randomUUID();
 /** The start time may differ by this much, since only Linux tells it exactly. */
 const LEEWAY_MS = 2000;
 const onLinux = process.platform === 'linux';

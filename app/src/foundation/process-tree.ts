@@ -6,7 +6,7 @@ import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as pause } from 'node:timers/promises';
 import { windowsProgram } from './find-program.ts';
 import { leftovers } from './leftovers.ts';
-import { GROUP_MARK, identify, isStillThere, type GroupIdentity } from './process-identity.ts';
+import { GROUP_MARK, identify, isStillThere, LAUNCH, type GroupIdentity } from './process-identity.ts';
 import { countProgram } from './written-by-ended.ts';
 
 export interface TreeOptions {
@@ -64,8 +64,8 @@ function startTree(
   { cwd, env = process.env, input, endsWithProgram, onOutput, graceMs = GRACE_MS }: TreeOptions,
   shell: SpawnOptions['shell'],
 ): ProcessTree {
-  const mark = randomUUID();
-  const countEnd = countProgram();
+  const mark = `${LAUNCH} ${randomUUID()}`;
+  const counted = countProgram();
   let child: ChildProcess;
   try {
     child = spawn(program, args, {
@@ -81,12 +81,13 @@ function startTree(
     return { ended: Promise.resolve({ exitCode: -1, startFailure: failure as Error }), killTree() {} };
   }
 
+  counted.began(child.pid);
   const note = child.pid ? processGroups.note(identify(child.pid, mark)) : undefined;
   const end: TreeEnd = { exitCode: -1 };
   child.on('error', (failure) => (end.startFailure = failure));
   child.on('exit', (code) => {
     end.exitCode = code ?? -1;
-    countEnd();
+    counted.ended();
   });
   child.stdin?.on('error', (failure) => (end.inputFailure = failure));
   if (typeof input === 'string') child.stdin?.end(input);

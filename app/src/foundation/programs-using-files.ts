@@ -7,7 +7,7 @@ import { inItsTurn } from './in-turns.ts';
 import { bytesWrittenTo, disksOfImages, imageOf, isOfImage, isReadOnly, shownAt } from './mounted-images.ts';
 import { countsWrittenBytes, diskAt, isOnNetwork, namesFor } from './mounts.ts';
 import { openForWriting } from './open-elsewhere.ts';
-import { GROUP_MARK } from './process-identity.ts';
+import { GROUP_MARK, LAUNCH } from './process-identity.ts';
 
 /** If there are more files than this, the system isn't asked about each of them whether it is open. */
 const MOST_ASKED = 1000;
@@ -574,7 +574,15 @@ const decoded = (address: string) =>
     .slice(FILE.length)
     .replace(/%([\da-f]{2})/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16)));
 
-const wasStartedByApp = (pid: string) => readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`);
+/** The ids of all running programs that agents have started since the app's start. */
+export async function programsOfAgents(): Promise<string[]> {
+  const found: string[] = [];
+  for await (const pid of runningPrograms()) if (wasStartedByApp(pid, LAUNCH)) found.push(pid);
+  return found;
+}
+
+const wasStartedByApp = (pid: string, mark = '') =>
+  readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=${mark}`);
 
 /**
  * Whether the program is the owner's: neither this app, nor started by it, nor left running by an agent. False if it

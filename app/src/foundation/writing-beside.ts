@@ -3,11 +3,10 @@
  * how much each program has written, but not where; and when a file changes, but not by whom. So both are watched: a
  * file that only changes while none of the owner's programs writes anything is the agent's.
  */
-import { readdirSync, watch, type FSWatcher, type Stats } from 'node:fs';
-import { basename, dirname, join, sep } from 'node:path';
-import { lookAt, lstatSync, nameOf, onDisk } from './exact-names.ts';
+import type { Stats } from 'node:fs';
+import { sep } from 'node:path';
+import { lookAt } from './exact-names.ts';
 import { CLOCK_STEP_MS, UNWRITTEN_MS } from './file-facts.ts';
-import { inTurns } from './in-turns.ts';
 import { countsWrittenBytes, sharesBlocks } from './mounts.ts';
 import {
   bytesSaved,
@@ -21,14 +20,13 @@ import {
   type ProgramsSeen,
   type WrittenSoFar,
 } from './programs-using-files.ts';
+import { MOST_FOLDERS, watchFolders, type FolderWatch } from './watched-folders.ts';
 import { writtenByThreads } from './written-by-ended.ts';
 
 /** How often to look whether the owner's programs have written anything. */
 const LOOK_MS = 25;
 /** A file has hardly changed more than once in this time. */
 const SHORT_MS = 3 * LOOK_MS;
-/** More folders aren't watched: the system has a limit, and the owner's editor needs it too. */
-const MOST_FOLDERS = 2000;
 const MOST_TRIES = 5;
 /**
  * Only when a short program ends, such as a command that somebody types in a terminal, is what it has written added to
@@ -103,7 +101,7 @@ export async function watchWriting(
 
   const timeOf = (time: number) => performance.now() - (Date.now() - time);
   const beganAt = timeOf(since);
-  const watchers = new Map<string, FSWatcher>();
+  let watch: FolderWatch | undefined;
   const followed = new Map<string, FolderUse & Counted & { parent: string }>();
   const changes = new Map<string, Change[]>();
   /** When the `followed` programs have written to a disk. */
@@ -151,15 +149,13 @@ export async function watchWriting(
     setImmediate(() => void setTimeout(lookRegularly, LOOK_MS).unref());
   }
 
-  function hear(place: string, event: string, name: Buffer | null) {
-    if (isOver || !name) return;
+  function hear(path: string) {
     // looks at once, before other programs react to the change and write something themselves
     if (!hasJustLooked) {
       hasJustLooked = true;
       look();
       setImmediate(() => (hasJustLooked = false));
     }
-    const path = join(place, nameOf(name));
     const earlier = changes.get(path) ?? [];
     const found = lookAt(path);
     const until = performance.now();
@@ -170,38 +166,15 @@ export async function watchWriting(
     const changedAt = found && until - looks[0] < SHORT_MS ? timeOf(found.ctimeMs) - CLOCK_STEP_MS : 0;
     add(earlier, { from: Math.min(writtenFrom, Math.max(looks[0], changedAt)), until, found });
     changes.set(path, earlier);
-    if (event === 'rename') watchNew(path);
-  }
-
-  function watchFolder(place: string) {
-    watchers.get(place)?.close();
-    const options = { encoding: 'buffer', persistent: false } as const;
-    const watcher = unlessGone(() =>
-      watch(onDisk(place), options, (event, name) => hear(place, event, name)),
-    );
-    watcher?.on('error', () => watcher.close()); // the folder has gone since
-    if (watcher) watchers.set(place, watcher);
-  }
-
-  /** Watches a folder that was made or moved here, with those below it. */
-  function watchNew(place: string) {
-    try {
-      if (watchers.size >= MOST_FOLDERS || !lstatSync(place)?.isDirectory()) return;
-      if (isSkipped(basename(place), readdirSync(onDisk(dirname(place))))) return;
-      watchFolder(place);
-      for (const name of readdirSync(onDisk(place), 'buffer')) watchNew(join(place, nameOf(name)));
-    } catch {
-      // the folder is gone again, or the system watches no more folders; new files are then judged by their own times
-    }
   }
 
   function end() {
     isOver = true;
-    for (const watcher of watchers.values()) watcher.close();
+    watch?.end();
   }
 
   async function follow(seen: ProgramsSeen, changed: string[] = []) {
-    const users = await usersOf(folder, [folder, ...below, ...watchers.keys(), ...changed], seen);
+    const users = await usersOf(folder, [folder, ...below, ...(watch?.places() ?? []), ...changed], seen);
     look();
     for (const [pid, use] of users) {
       if (followed.has(pid)) continue;
@@ -219,12 +192,8 @@ export async function watchWriting(
 
   await follow(seen);
   if (!followed.size && !isLong) return undefined;
-  try {
-    await inTurns([folder, ...below], watchFolder);
-  } catch {
-    end(); // the system watches no more folders
-    return undefined;
-  }
+  watch = await watchFolders([folder, ...below], hear, isSkipped);
+  if (!watch) return undefined;
   const watchedSince = performance.now();
   lookRegularly();
   /** The time in which the agent's program was running already, but the folders weren't watched yet. */
@@ -285,15 +254,6 @@ function countedOf(pid: string): Counted {
   do counted = { written: writtenBy(pid), byThreads: writtenByThreads(pid) };
   while (hasSaved(counted.written, writtenBy(pid)) && ++tries < MOST_TRIES);
   return counted;
-}
-
-function unlessGone<Value>(look: () => Value): Value | undefined {
-  try {
-    return look();
-  } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
-    throw failure;
-  }
 }
 
 /** Adds a span to others, of which none ends later. Spans that touch become one. */

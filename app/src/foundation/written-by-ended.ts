@@ -21,14 +21,22 @@ function writtenByEnded(): Written | undefined {
   }
 }
 
+/** The ids of the counted programs that still run. */
+export const startedPrograms = new Set<string>();
+
 /** What counted programs have written in all, and how many of them have ended. */
-const total = { bytes: 0, toDisk: 0, ended: 0 };
+export const total = { bytes: 0, toDisk: 0, ended: 0 };
 let last: Written | undefined;
 
-/** Counts what a program writes. Call this when the program starts, and the returned function when it has ended. */
-export function countProgram(): () => void {
+/**
+ * Counts what a program writes. Call this before the program starts, `began` then, and `ended` when it has ended.
+ */
+export function countProgram() {
   last = writtenByEnded(); // leaves out what other programs have written, such as those that list the owner's files
-  return () => {
+  let id = '';
+  const began = (pid = 0) => void (pid && startedPrograms.add((id = String(pid))));
+  function ended() {
+    startedPrograms.delete(id);
     const now = writtenByEnded();
     if (now && last) {
       total.bytes += now.bytes - last.bytes;
@@ -36,7 +44,8 @@ export function countProgram(): () => void {
       total.ended++;
     }
     last = now;
-  };
+  }
+  return { began, ended };
 }
 
 /**

@@ -219,7 +219,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
   );
   const inRepositories = await mapFewAtOnce(4, all, settingsLost);
   const ofFiles: Change[] = all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
-    files.map(({ rel, was, now, earlier = '', held, undone, wasOpen: wentOn = false }) => ({
+    files.map(({ rel, was, now, earlier = '', held, undone, wasOpen: wentOn = false, wasSaved = false }) => ({
       at,
       point,
       by: conversation_id ? 'program' : 'owner',
@@ -229,7 +229,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
       before: earlier,
       was,
       left: now,
-      doubtful: beside,
+      doubtful: beside || wasSaved,
       wasOpen: Boolean(held),
       wentOn,
       undone: undone === true || undone === conversation,

@@ -14,7 +14,7 @@ import { laterCopy, savedCopy } from './point-store.ts';
 import { isSameState, stateNow, type FileChange, type Retouched } from './step-changes.ts';
 import type { Watched } from './watched-folder.ts';
 
-const MOST_KEPT_BYTES = 200 * 1024 * 1024;
+export const MOST_KEPT_BYTES = 200 * 1024 * 1024;
 
 /** How many files are compared at once. Leaves one of Node's four file threads for everything else. */
 const MOST_COMPARED = 3;

@@ -50,6 +50,8 @@ export interface FileChange {
    * made.
    */
   wasWritten?: true;
+  /** Somebody else had saved the earlier version while the agent's program ran, and the program has overwritten it. */
+  wasSaved?: true;
   /** The conversation of which the owner undid all changes to the file; `true` in older records. */
   undone?: string | true;
 }

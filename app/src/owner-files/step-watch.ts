@@ -55,6 +55,7 @@ import {
 } from './open-files.ts';
 import { coverHeld } from './point-copies.ts';
 import { holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
+import { endKeeping, keepSaved, noteOverwritten } from './saved-meanwhile.ts';
 import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
 import {
   type Step,
@@ -82,6 +83,9 @@ const LEFT_RUNNING_MS = 5000;
 
 /** An agent's command waits at most this long until it is known which of the owner's programs work beside it. */
 const MOST_DELAYED_MS = 100;
+
+/** What others save is kept only from then on: most commands end sooner, and shouldn't take longer for it. */
+const KEEPS_AFTER_MS = 200;
 
 const MODE = 0o7777;
 
@@ -135,11 +139,13 @@ export async function watchStep(
   // waits a moment, since a command that ends at once would be over before it is known who works beside it
   await Promise.race([followOwners(folder, step).catch(console.error), pause(MOST_DELAYED_MS)]);
   step.ran.from = Date.now();
+  const keeps = setTimeout(beginKeeping, KEEPS_AFTER_MS, folder).unref();
   const move = () => turns.take([folder], () => moveToBackground(folder, step)).catch(console.error);
   if (step.goesOn) setTimeout(() => void move(), MOMENT_MS).unref();
   const written = countWritten();
   return async () => {
     clearInterval(visits);
+    clearTimeout(keeps);
     await settleOpenDatabases(folder, watched.get(folder)?.journals.keys() ?? []);
     if (step.ran) Object.assign(step.ran, { until: Date.now(), wrote: written() });
     // compares the other folders while this step still counts as running, so that its changes there count as its own
@@ -249,6 +255,12 @@ async function followOwners(folder: string, step: Step, isLong = false) {
   }
   step.writing = begin();
   await step.writing;
+}
+
+/** From now on, keeps what others save in the folder, until no program of an agent runs there any more. */
+function beginKeeping(folder: string) {
+  const it = watched.get(folder);
+  if (it) it.keeping ??= keepSaved(it, () => storeWatchSoon(it));
 }
 
 const stopFollowing = (step: Step) => void step.writing?.then((writing) => writing?.end());
@@ -387,6 +399,7 @@ function storeWatch(it: Watched) {
     files: [...it.files],
     running: [...it.running],
     kept: [...it.kept],
+    saved: [...it.saved],
     held: [...it.held],
   };
   if (it.note) it.note.write(now);
@@ -409,7 +422,8 @@ function dropStored(it: Watched) {
  * are marked as doubtful.
  */
 async function compareAfterKill(stored: Stored) {
-  const { files, links, furtherNames, marks, checkouts, running, kept, held, journals, ...rest } = stored;
+  const { files, links, furtherNames, marks, checkouts, running, kept, saved, held, journals, ...rest } =
+    stored;
   await processGroups.clear();
   if (await isAway(rest)) return;
   for (const point of running.flatMap(pointsOf)) await addCopied(point);
@@ -432,6 +446,7 @@ async function compareAfterKill(stored: Stored) {
     sharedFiles: [],
     disks: disksBelow(rest.folder),
     kept: new Map(kept),
+    saved: new Map(saved),
     held: new Map(held),
     timesOfLinks: new Set<number>(),
   };
@@ -449,6 +464,7 @@ async function end(folder: string, step: Step) {
   if (await agentsStillUse(folder, step.before)) {
     step.ran &&= { from: step.ran.from, until: Infinity };
     step.hasEnded = step.isInBackground = true;
+    beginKeeping(folder);
     await noteOpenFiles(folder, step);
     const again = () => turns.take([folder], () => end(folder, step)).catch(console.error);
     setTimeout(() => void again(), LEFT_RUNNING_MS).unref();
@@ -458,6 +474,7 @@ async function end(folder: string, step: Step) {
   it.running.delete(step);
   await endSavingFor(step);
   if (it.running.size) return storeWatch(it);
+  await endKeeping(it);
   if (it.held.size) {
     await releaseHeld(it);
     it.seenAt = Date.now(); // removing the hard links in `held` changed the files' times
@@ -500,6 +517,7 @@ async function listFolder(folder: string): Promise<Watched> {
     byOthers: new Map(),
     kept: new Map(),
     keptBytes: 0,
+    saved: new Map(),
     held: new Map(),
     timesOfLinks: new Set(),
   };
@@ -542,6 +560,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const found = await survey(it.folder, { earlier, entersHistory: false });
   found.files = underKnownNames(found.files, it.files.keys(), it.folder);
   const files = await statesOf(it.folder, found.files);
+  const saved = await noteOverwritten(it, files);
   const disks = disksBelow(it.folder);
   const isSwapped = amongSwappedDisks(it, disks);
   let changes: FileChange[] = [];
@@ -589,6 +608,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     was: withChangeTime(was, it.touchedAt.get(change.rel)),
     now: withChangeTime(now, touchedAt.get(change.rel)),
     ...(cutOff.has(change.rel) && now && { replacedAt: changedAt.get(change.rel)! }),
+    ...(saved.overwritten.has(change.rel) && !it.missedEnd && { wasSaved: true as const }),
   }));
   const sharedFiles = sharedAmong(found.files);
   const journals = await journalsAmong(it.folder, found.files, it.journals);
@@ -597,6 +617,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   await noteNextChanges(placesOf(it));
   const moved = await movedByPrograms(it, changes);
   const unlinked = await unlinkedAmong(it, changes, moved, cutOff);
+  const byOthers = new Set([...moved, ...saved.present.map((rel) => join(it.folder, rel))]);
   for (const [rel, path] of unlinked) await coverHeld(holderOf(path), rel);
   const more = {
     ...(made.length && { repositories: made }),
@@ -626,7 +647,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     const its = it.missedEnd ? changes : changes.filter((change) => ofCommands.has(change) === isAtWork);
     const others = isAtWork || areAllInBackground ? more : {};
     if (its.length || Object.keys(others).length)
-      await noteFor(step, it, its, { moved, unlinked, served }, others);
+      await noteFor(step, it, its, { moved: byOthers, unlinked, served }, others);
   }
   // the hard link in `held` is all that is left of a deleted or replaced file, so `releaseHeld` must not remove it
   for (const { rel, now } of changes) {
@@ -635,6 +656,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     it.held.delete(rel);
   }
   if (it.missedEnd) {
+    await endKeeping(it);
     await releaseHeld(it);
     it.running.clear();
     delete it.missedEnd;

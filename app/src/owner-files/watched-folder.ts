@@ -53,6 +53,13 @@ export interface Step {
   openFiles?: string[];
 }
 
+/** See `saved-meanwhile.ts`. */
+export interface Keeping {
+  /** The files that are as somebody else has left them. */
+  left(): Promise<string[]>;
+  end(): Promise<void>;
+}
+
 /** A folder in which agents' programs run, or did recently. */
 export interface Watched {
   folder: string;
@@ -95,6 +102,12 @@ export interface Watched {
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
   /**
+   * Maps files to copies of what somebody else has saved while agents' programs run, and which these haven't overwritten
+   * yet; see `saved-meanwhile.ts`.
+   */
+  saved: Map<string, { state: FileState; path: string }>;
+  keeping?: Keeping | undefined;
+  /**
    * Maps files that programs of the owner or of other accounts had open to the hard links that the app gave them, so
    * that an agent can't delete what these programs write.
    */
@@ -125,6 +138,7 @@ export interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
   files: [string, FileState][];
   running: Step[];
   kept: [string, { state: FileState; path: string }][];
+  saved?: [string, { state: FileState; path: string }][];
   held?: [string, string][];
 }
 

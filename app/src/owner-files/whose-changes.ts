@@ -185,8 +185,8 @@ export async function noteFor(
   for (const { rel, now } of files)
     if (now ? (it.touchedAt.get(rel) ?? 0) > inForegroundUntil : isMissedLate)
       others.add(join(it.folder, rel));
-  const isDoubtful = ({ rel }: FileChange) =>
-    beside ? !served.own.has(join(it.folder, rel)) : others.has(join(it.folder, rel));
+  const isDoubtful = ({ rel, wasSaved }: FileChange) =>
+    !wasSaved && (beside ? !served.own.has(join(it.folder, rel)) : others.has(join(it.folder, rel)));
   const doubtful = files.filter(isDoubtful);
   for (const file of doubtful) if (file.now) it.doubtful.add(file.rel);
   const began = isInBackground ? undefined : beganAt;

@@ -1,0 +1,94 @@
+import { existsSync, readdirSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { openLeftovers } from '../foundation/leftovers.ts';
+import { startCommandLine } from '../foundation/process-tree.ts';
+import { beforeStep } from './before-step.ts';
+import { changes } from './conversation-changes.ts';
+import { list, preview, restore } from './restore-points.ts';
+import { unfinishedSteps } from './step-watch.ts';
+import { undo } from './undo-change.ts';
+
+/**
+ * Runs an agent's command in which WAIT stands for a pause, and saves files in this pause. `how`: see the tests.
+ */
+async function saveDuring(command: string, folder: string, save: () => void, how = '') {
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  const text = command.replace('WAIT', 'touch ../waits; until [ -e ../go ]; do sleep 0.1; done');
+  const run = startCommandLine(text, { cwd: folder, onOutput() {} });
+  await expect.poll(() => existsSync(join(folder, '../waits'))).toBe(true);
+  if (how === 'goes on in the background') await run.ended.then(end);
+  await sleep(600); // what is saved in a command's first moment isn't kept
+  save();
+  await sleep(1500); // the record on the disk is a second behind
+  fillFolder(folder, { '../go': '' });
+  await run.ended;
+  if (!how) await end?.();
+  return end;
+}
+
+const listed = async () =>
+  (await changes(talk)).files.map(({ status, name, others }) => `${status} ${name} ${others}`.trim());
+
+test.runIf(process.platform === 'linux')(
+  'what the owner saves while a command works on the same files comes back',
+  async () => {
+    const { computer, folder, at } = await makePlace({ orders: 'bread\n', page: 'old', 'sub/page': 'old' });
+    const command = `
+      list=$(cat orders); echo by Maya > page; echo by Maya > made; WAIT
+      echo "$list, sorted" > orders; rm sub/new; echo by Maya, again > page; echo by Maya, again > made`;
+    await saveDuring(command, folder, () => {
+      fillFolder(folder, { 'orders~': 'bread\nrolls\n', 'sub/new': 'by the owner', 'sub/page': 'newer' });
+      renameSync(at('orders~'), at('orders')); // as editors save
+    });
+    expect(await listed()).toEqual([
+      'added made',
+      'changed orders beside',
+      'changed page',
+      'deleted sub/new beside',
+      'changed sub/page beside',
+    ]);
+    const [point] = await list();
+    const plan = await preview(point!.id);
+    const files = plan.ok ? plan.files : [];
+    expect(files.map(({ rel, does, yours }) => [does, rel, yours])).toEqual([
+      ['remove', 'made', undefined],
+      ['replace', 'orders', 'yes'],
+      ['replace', 'page', undefined],
+      ['recreate', join('sub', 'new'), undefined],
+      ['replace', join('sub', 'page'), 'maybe'],
+    ]);
+    const chosen = files.filter(({ rel, yours }) => !yours || rel === 'orders');
+    expect(await restore(point!.id, chosen)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({
+      orders: 'bread\nrolls\n',
+      page: 'old',
+      'sub/new': 'by the owner',
+      'sub/page': 'newer',
+    });
+    // no copies are left of what the command hasn't overwritten
+    expect(readdirSync(computer.at(`profile/checkpoints/${point!.id}/later`))).toHaveLength(2);
+  },
+);
+
+test.runIf(process.platform === 'linux').each(['goes on in the background', 'outlives the app'])(
+  'what the owner saves while a command runs comes back if the command %s',
+  async (how) => {
+    const { computer, folder, at } = await makePlace({ orders: 'bread\n' });
+    const work = 'list=$(cat orders); WAIT; echo "$list, sorted" > orders';
+    const isKilled = how === 'outlives the app';
+    if (isKilled) openLeftovers(computer.at('profile'));
+    const save = () => void fillFolder(folder, { orders: 'bread\nrolls\n' });
+    const end = await saveDuring(isKilled ? work : `(${work}) >&- 2>&- &`, folder, save, how);
+    if (isKilled) openLeftovers(computer.at('profile')); // does what the app's next start does
+    await unfinishedSteps.clear();
+    await expect.poll(() => readFolder(folder)['orders']).toBe('bread, sorted\n');
+    expect(await listed()).toEqual(['changed orders beside']);
+    expect(await undo(talk, at('orders'), { force: true })).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ orders: 'bread\nrolls\n' });
+    if (isKilled) await end?.();
+  },
+);
