@@ -9,7 +9,7 @@ export const ownersPlaces = new Set<string>();
 
 vi.mock('../../app/src/foundation/programs-using-files.ts', async (original) => ({
   ...(await original<object>()),
-  agentsOpenFiles: async () => [],
+  agentsOpenFiles: async () => ({ files: new Set(), logs: [] }),
   haveAnyEnded: () => false,
   agentsStillUse: async () => false,
   holdersOf: async () => new Map(),

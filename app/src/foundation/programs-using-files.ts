@@ -43,6 +43,8 @@ interface OpenFile {
    * The result of `fileId` for this file. Missing if the file is only mapped into memory, or is a mounted disk image.
    */
   id?(): string;
+  /** Whether the program's standard output or its error messages go to this file. */
+  isOutput?: boolean;
 }
 
 /** A program that has a file open. */
@@ -136,25 +138,35 @@ export async function writersOf(file: string): Promise<string[]> {
 }
 
 /** The files below the folder that programs of the owner, not of agents, have open for writing. */
-export const ownersOpenFiles = (folder: string) => openFilesBelow(folder, isOfOwner);
+export const ownersOpenFiles = async (folder: string) => [
+  ...(await openFilesBelow(folder, isOfOwner)).keys(),
+];
 
 /**
- * The files below the folder that agents' programs have open for writing. With `before`, only those of programs that
- * ran already then, such as servers in the background, and that have written anything since.
+ * The files below the folder that agents' programs have open for writing, and which of them are `logs`. With `before`,
+ * only files of programs that ran already then, such as servers in the background, and that have written anything since.
  */
-export const agentsOpenFiles = (folder: string, before?: WrittenSoFar) =>
-  openFilesBelow(
+export async function agentsOpenFiles(folder: string, before?: WrittenSoFar) {
+  const files = await openFilesBelow(
     folder,
     (pid) => wasStartedByApp(pid) && (!before || (before.has(pid) && before.get(pid) !== writtenBy(pid))),
   );
+  return { files: new Set(files.keys()), logs: [...files].flatMap(([path, isLog]) => (isLog ? path : [])) };
+}
 
-async function openFilesBelow(folder: string, isWanted: (pid: string) => boolean): Promise<string[]> {
-  const files = new Set<string>();
+/**
+ * Maps the files below the folder that programs have open for writing to whether each is only a log: the output of a
+ * program, in a file that was emptied for it (`server > log`). What a program opens itself may be somebody's work, such
+ * as a shop's orders or a document.
+ */
+async function openFilesBelow(folder: string, isWanted: (pid: string) => boolean) {
+  const files = new Map<string, boolean>();
   for await (const pid of runningPrograms()) {
     const open = openFilesOf(pid).filter((file) => !DELETED.test(file.path) && isWritten(file, folder + sep));
-    if (open.length && isWanted(pid)) for (const { path } of open) files.add(path);
+    for (const { path, isOutput, facts } of open.length && isWanted(pid) ? open : [])
+      files.set(path, files.get(path) !== false && isOutput === true && !(flagsOf(facts()) & APPENDING));
   }
-  return [...files];
+  return files;
 }
 
 /** All files that programs of this account have open for writing below the folder, as `fileId` names them. */
@@ -449,7 +461,8 @@ function openFilesOf(pid: string): OpenFile[] {
   return quietly(() => readdirSync(`/proc/${pid}/fd`), []).flatMap((name) => {
     const facts = () => readQuietly(`/proc/${pid}/fdinfo/${name}`);
     const id = () => quietly(() => fileId(statSync(`/proc/${pid}/fd/${name}`)), '');
-    return pathsOf(`fd/${name}`).map((path) => ({ path: presentName(path, id), facts, id }));
+    const isOutput = name === '1' || name === '2';
+    return pathsOf(`fd/${name}`).map((path) => ({ path: presentName(path, id), facts, id, isOutput }));
   });
 }
 

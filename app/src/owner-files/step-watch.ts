@@ -212,22 +212,19 @@ async function moveToBackground(folder: string, step: Step) {
   await findChanges(it);
   step.isInBackground = true;
   stopFollowing(step);
-  await noteOpenFiles(folder, step);
+  await noteLogs(folder, step);
   storeWatch(it);
 }
 
-/**
- * Notes which files agents' servers have open, to recognise the last lines that they write to their logs before they
- * end.
- */
-async function noteOpenFiles(folder: string, step: Step) {
+/** Notes which logs agents' servers write, to recognise the last lines that they add before they end. */
+async function noteLogs(folder: string, step: Step) {
   const { running = [] } = watched.get(folder) ?? {};
   if ([...running].every(({ isInBackground }) => isInBackground))
-    step.openFiles = await agentsOpenFiles(folder);
+    step.logs = (await agentsOpenFiles(folder)).logs;
 }
 
 async function lookForOthers(folder: string, step: Step) {
-  if (step.isInBackground) return noteOpenFiles(folder, step);
+  if (step.isInBackground) return noteLogs(folder, step);
   const { beganAt: since, before, seen } = step;
   await seePrograms(folder, await seen);
   await followOwners(folder, step, true);
@@ -465,7 +462,7 @@ async function end(folder: string, step: Step) {
     step.ran &&= { from: step.ran.from, until: Infinity };
     step.hasEnded = step.isInBackground = true;
     beginKeeping(folder);
-    await noteOpenFiles(folder, step);
+    await noteLogs(folder, step);
     const again = () => turns.take([folder], () => end(folder, step)).catch(console.error);
     setTimeout(() => void again(), LEFT_RUNNING_MS).unref();
     return;

@@ -47,10 +47,10 @@ export interface Step {
   /** The command has ended, but processes that it started still run. */
   hasEnded?: true;
   /**
-   * The files that agents' programs had open for writing at the last check, which is only made while all of these
-   * programs run in the background.
+   * The logs that agents' programs wrote at the last check, which is only made while all of these programs run in the
+   * background.
    */
-  openFiles?: string[];
+  logs?: string[];
 }
 
 /** See `saved-meanwhile.ts`. */

@@ -5,7 +5,6 @@
  */
 import { basename, dirname, join } from 'node:path';
 import { lstat, lstatSync } from '../foundation/exact-names.ts';
-import { isThere } from '../foundation/file-errors.ts';
 import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
@@ -20,15 +19,12 @@ import {
   seePrograms,
   serversHaveWritten,
 } from '../foundation/programs-using-files.ts';
-import { pathBelow } from '../foundation/real-path.ts';
-import { isBinaryFile } from '../foundation/text-file.ts';
 import type { Written } from '../foundation/written-by-ended.ts';
 import { isDatabase, NEW_ROWS } from './databases.ts';
-import { fileSetOf } from './file-sets.ts';
 import type { SurveyedFile } from './folder-survey.ts';
 import { writtenByAnybody } from './held-files.ts';
 import { keptVersion } from './kept-versions.ts';
-import { holderOf, noteChanged, savedCopy } from './point-store.ts';
+import { holderOf, noteChanged } from './point-store.ts';
 import {
   isSameState,
   noteChanges,
@@ -269,15 +265,15 @@ async function changedMeanwhile(folder: string, changes: FileChange[], step: Ste
 }
 
 interface Served {
-  /** New text files that only the servers write, such as their logs. */
+  /** Files that only the servers write: their logs. */
   own: Set<string>;
-  /** Databases, lists and the like, into which a server may have written an order or other work of the owner. */
+  /** Other files, such as databases, into which a server may have written an order or other work of the owner. */
   shared: Set<string>;
 }
 
-/** The files that servers and other programs of agents in the background have open for writing. */
+/** The files that servers and other programs of agents in the background may have written. */
 export async function writtenByServers(
-  { folder, files, running, missedEnd }: Watched,
+  { folder, running, missedEnd }: Watched,
   changes: FileChange[],
   commands: { step: Step }[],
 ): Promise<Served> {
@@ -286,38 +282,18 @@ export async function writtenByServers(
   if (missedEnd || !inBackground.length || !changes.length) return served;
   // while a command runs, only programs that were started before it count
   const [latest] = commands.map(({ step }) => step).sort((a, b) => b.beganAt - a.beganAt);
-  const seen = latest ? [] : inBackground.flatMap(({ openFiles = [] }) => openFiles);
-  const open = new Set([...seen, ...(await agentsOpenFiles(folder, latest?.before))]);
+  const seen = latest ? [] : inBackground.flatMap(({ logs = [] }) => logs);
+  const open = await agentsOpenFiles(folder, latest?.before);
   const places = changes.map(({ rel }) => join(folder, rel));
-  const writers = await ownersWriters(places.filter((place) => open.has(place)));
-  const belongsTo = open.size ? fileSetOf(files.keys()) : undefined;
+  const logs = new Set([...seen, ...open.logs]);
+  const writers = await ownersWriters(places.filter((place) => logs.has(place)));
   // a server that has written anything counts too, since many servers open their database only for a moment
   const mayHaveServed = latest !== undefined && (await serversHaveWritten(folder, latest.before));
   for (const place of places) {
-    const isOpen = open.has(place);
-    if (!isOpen && !mayHaveServed) continue;
-    const isInSet = isOpen && (writers.has(place) || belongsTo?.(pathBelow(folder, place)) !== undefined);
-    if (
-      isInSet ||
-      (await isDatabase(place)) ||
-      (isOpen && ((await isBinaryFile(place)) || (await wasThere(place, folder, inBackground))))
-    )
-      served.shared.add(place);
-    else if (isOpen) served.own.add(place);
+    if (logs.has(place) && !writers.has(place)) served.own.add(place);
+    else if (open.files.has(place) || (mayHaveServed && (await isDatabase(place)))) served.shared.add(place);
   }
   return served;
-}
-
-/** Whether there was a file of this name before one of these steps began. */
-async function wasThere(place: string, folder: string, steps: Step[]): Promise<boolean> {
-  const bornAt = lstatSync(place, { throwIfNoEntry: false })?.birthtimeMs ?? Infinity;
-  const rel = pathBelow(folder, place);
-  for (const step of steps) {
-    if (bornAt < step.beganAt - CLOCK_STEP_MS) return true;
-    // a program may have put a new file in its place
-    for (const id of pointsOf(step)) if (await isThere(savedCopy(id, rel))) return true;
-  }
-  return false;
 }
 
 /** Whether any of the new files existed before `time`, and so was only moved or renamed. */

@@ -74,16 +74,11 @@ test.runIf(process.platform === 'linux')(
       ownerFiles: { restorePoint: beforeStep },
     });
     await openRestorePoints(profile);
-    const folder = makeFolder({
-      page: 'old',
-      prices: 'old',
-      gone: 'old',
-      mine: 'old',
-      stock: 'rye\0',
-      orders: '',
-    });
-    const server = `exec 5>log 6>>stock 7>>orders; echo built > cache; until [ -e order ]; do sleep .05; done
-      echo sold | tee /dev/fd/5 /dev/fd/6 >&7; sleep 60`;
+    const files = { page: 'old', prices: 'old', gone: 'old', mine: 'old', orders: 'rye\n', stock: 'rye\0' };
+    const folder = makeFolder(files);
+    const server = `exec >log 5>>orders 6>>stock 7>new-orders; echo built > cache
+      until [ -e order ]; do sleep .05; done
+      echo sold; echo sold >&5; echo sold >&6; echo sold >&7; sleep 60`;
     const { job_id } = await inBackground(server, folder);
     await pause(MOMENT_MS);
     await catchUp(); // on a busy computer, comparing the folder after the first two seconds takes a while
@@ -96,6 +91,7 @@ test.runIf(process.platform === 'linux')(
       'cache agent',
       'gone maybe',
       'log agent',
+      'new-orders maybe',
       'order maybe',
       'orders maybe',
       'page agent',
