@@ -1,8 +1,10 @@
 /** When the owner is asked, remembers the files that the request names. Later finds out which of them have changed. */
 import { stat } from 'node:fs/promises';
+import { dirname, extname, join } from 'node:path';
 import { sha256 } from '../foundation/file-digest.ts';
 import { diffLines } from '../foundation/line-difference.ts';
-import { loadText } from '../foundation/text-file.ts';
+import { isBinaryFile, loadText } from '../foundation/text-file.ts';
+import { isDocument } from '../permissions/documents.ts';
 import type { ChangedFile } from '../shared/records/approval.ts';
 
 /** Changes in a larger file are reported without their text. */
@@ -28,14 +30,20 @@ export const seenFilesAt = (paths: readonly string[]): Promise<SeenFile[]> =>
 
 /**
  * Lists the files of `before` that have changed since. `places` are the files that the request names now: those that
- * `before` lacks count as changed too, if they exist.
+ * `before` lacks count as changed too, if they exist. Exceptions are photos and the like that joined others of their
+ * kind, such as uploads of a website: whoever allows a command for "*.jpg" means these too.
  */
 export async function changesSince(
   before: readonly SeenFile[],
   places: readonly string[] = [],
 ): Promise<ChangedFile[]> {
   const known = new Set(before.map(({ path }) => path));
-  const added = places.filter((path) => !known.has(path)).map((path): SeenFile => ({ path, version: '' }));
+  const kinds = new Set(before.flatMap(({ path, version }) => (version ? kindOf(path) : [])));
+  const added: SeenFile[] = [];
+  for (const path of places) {
+    const joins = !known.has(path) && kinds.has(kindOf(path)) && isDocument(path);
+    if (!known.has(path) && !(joins && (await isBinaryFile(path)))) added.push({ path, version: '' });
+  }
   const seen = [...before, ...added];
   const now = await Promise.all(seen.map(async ({ path }) => (await versionOf(path)).version));
   const touched = seen.filter(({ version }, index) => version !== now[index]);
@@ -47,6 +55,9 @@ export async function changesSince(
   });
   return (await Promise.all(changes)).filter((change) => change !== undefined);
 }
+
+/** The same for all files of a folder that have the same ending. */
+const kindOf = (path: string) => join(dirname(path), `*${extname(path)}`);
 
 async function versionOf(path: string) {
   try {

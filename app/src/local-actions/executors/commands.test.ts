@@ -201,6 +201,30 @@ test('a command can be allowed although a file that it names changes all the tim
   }
 });
 
+test('a command for all photos can be allowed while customers upload more, but not while other files join', async () => {
+  const photo = Buffer.from([255, 216, 0]);
+  const cwd = makeFolder({ '1.jpg': photo, '1.so': photo });
+  const { ask, card, answer } = await openActions();
+  const photos = ask('run_command', { command: 'for f in *.jpg; do touch "$f"; done', cwd });
+  await card();
+  fillFolder(cwd, { '2.jpg': photo });
+  await answer({ choice: 'allow' });
+  expect((await photos).result).toMatchObject({ exit_code: 0 });
+  for (const [name, content] of [
+    ['2.so', photo],
+    ['3.jpg', 'rm -r .'],
+  ] as const) {
+    const report = ask('run_command', { command: 'for f in *.jpg *.so; do . "./$f"; done', cwd });
+    const { id } = await card();
+    fillFolder(cwd, { [name]: content });
+    await answer({ choice: 'allow' });
+    await expect.poll(async () => (await card()).id).not.toBe(id);
+    expect((await card()).changed).toMatchObject([{ path: join(cwd, name) }]);
+    await answer({ choice: 'deny' });
+    await report;
+  }
+});
+
 test.each(['accept_edits', 'ask'])(
   'in mode %s a command that comes with an edit of what it loads is asked about once',
   async (mode) => {
