@@ -29,6 +29,16 @@ const DELETED = / \(deleted\)$/;
 const LOCKS = ['.LCK', '.lck', '.msf'];
 /** The beginning of a local file's address. */
 const FILE = 'file://';
+/** Programs whose windows and icons have another name than their processes. Linux cuts the latter at 15 characters. */
+const KNOWN_AS = new Map([
+  ['soffice.bin', 'LibreOffice'],
+  ['DesktopEditors', 'ONLYOFFICE'],
+  ['wps', 'WPS Office'],
+  ['et', 'WPS Office'],
+  ['wpp', 'WPS Office'],
+  ['gnome-text-edit', 'Text Editor'],
+  ['code', 'Visual Studio Code'],
+]);
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
 /** The device that a program has open if it provides a disk, such as an encrypted folder. */
 const PROVIDES_DISK = '/dev/fuse';
@@ -245,7 +255,13 @@ export async function writersBelow(beginning: string): Promise<string[]> {
 const flagsOf = (facts: string) => parseInt(/flags:\s*(\d+)/.exec(facts)?.[1] ?? '0', 8);
 /** The paths of the program's working folder: several if its disk is mounted more than once. */
 const placesOf = (pid: string) => pathsAt(pid)('cwd');
-const nameOf = (pid: string) => (isOfImage(pid) ? shownAt(pid) : readQuietly(`/proc/${pid}/comm`).trim());
+
+/** The program's name for the owner. */
+function nameOf(pid: string): string {
+  if (isOfImage(pid)) return shownAt(pid);
+  const name = readQuietly(`/proc/${pid}/comm`).trim();
+  return KNOWN_AS.get(name) ?? name;
+}
 
 /**
  * Whether anybody but this app and its agents may be changing files in the folder. Always true on other systems than

@@ -6,6 +6,7 @@ import {
   copyFileSync,
   existsSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -941,6 +942,26 @@ while True: time.sleep(.002); d.execute("UPDATE orders SET name = hex(randomblob
     expect(String(execFileSync('/usr/bin/python3', ['-c', check], { cwd: folder }))).toBe('ok\n');
   }
 });
+
+test.runIf(process.platform === 'linux')(
+  'the owner reads the name that they know of a program to close',
+  async () => {
+    const { computer, folder, at } = await makePlace({ 'prices.ods': 'old' });
+    const program = computer.at('soffice.bin');
+    copyFileSync('/bin/sleep', program);
+    chmodSync(program, 0o755);
+    const { id } = (await points.before({ folder, reason: 'run_command' }))!;
+    fillFolder(folder, { 'prices.ods': 'new' });
+    const office = spawn(program, ['60'], {
+      stdio: ['ignore', 'ignore', 'ignore', openSync(at('prices.ods'), 'r+')],
+    });
+    onTestFinished(() => void office.kill());
+    await once(office, 'spawn');
+    const in_use = { programs: ['LibreOffice'], names: ['prices.ods'] };
+    const files = [{ rel: 'prices.ods', seen: '' }];
+    expect(await points.restore(id, files)).toMatchObject({ reason: 'in_use', in_use });
+  },
+);
 
 test.runIf(process.platform === 'linux').each([
   ['redis-server', 'dump.rdb'],
