@@ -25,7 +25,7 @@ import { isSameState, type FileState } from './step-changes.ts';
 import { pointsOf, type Keeping, type Watched } from './watched-folder.ts';
 
 /** How often to look what agents' programs have written; while all of them run in the background, less often. */
-const LOOK_MS = 100;
+const LOOK_MS = 50;
 const BACKGROUND_LOOK_MS = 1000;
 /** Looking may take this part of the time, and so may copying a file that changes again and again. */
 const REST = 20;
