@@ -13,6 +13,7 @@ import { hasOnlyGrown, piecesOf, withinReach, type TwoVersions } from '../founda
 import { cutIntoLines } from '../foundation/lines.ts';
 import { beginsBinary, inUtf8, isBinaryFile, MOST_FOR_ENCODING } from '../foundation/text-file.ts';
 import { finderOfAlike, withoutAlike, type FindAlike } from './alike-lines.ts';
+import { withLetters } from './coded-letters.ts';
 import { differingRows, isDatabase } from './databases.ts';
 import { finderOf } from './find-texts.ts';
 import { kindOf, packingOf, unpackedFrom, type ReadableKind } from './packed-content.ts';
@@ -66,8 +67,6 @@ const ENTRY = /\.(ics|vcf)$/i;
 const ENTRY_ID = /^UID[^:\n]*:(.*)/im;
 const CHANGED =
   /^(?:DTSTAMP|CREATED|LAST-MODIFIED|REV)[^:\n]*:(\d{4})-?(\d\d)-?(\d\d)T(\d\d):?(\d\d):?(\d\d)/gim;
-/** A line of an address book in which letters are written as codes. It may go on after a "=" at its end. */
-const CODED = /^[^:\n]*QUOTED-PRINTABLE[^:\n]*:((?:=\r?\n|.)*)/gm;
 /** An entry that was changed this long before its file was written came from elsewhere, such as the owner's phone. */
 const FROM_ELSEWHERE_MS = 60_000;
 
@@ -277,7 +276,7 @@ async function* linesOf(path: string, shortest: number): AsyncGenerator<string[]
   const isText = (line: string) => line.length >= shortest && !(isPacked && line.startsWith('<'));
   const { take, end } = cutIntoLines((line) => isText(line) && lines.push(line), LONGEST);
   for await (const piece of isPacked ? unpackedFrom(path) : pieces) {
-    const text = unescaped(asUtf8(piece).toString('latin1')); // with a character for each byte
+    const text = withLetters(asUtf8(piece).toString('latin1')); // with a character for each byte
     take(isPacked ? text.replaceAll('<', '\n<').replaceAll('>', '\n') : text.replace(NEXT_ENTRY, '$1\n'));
     yield lines;
     lines = [];
@@ -285,18 +284,6 @@ async function* linesOf(path: string, shortest: number): AsyncGenerator<string[]
   end();
   yield lines;
 }
-
-/** Puts in the letters that programs have written as codes: "\u05d0" in JSON, "=D7=90" in address books. */
-const unescaped = (text: string) =>
-  text
-    .replace(/(?:\\u[\da-fA-F]{4})+/g, (codes) =>
-      Buffer.from(JSON.parse(`"${codes}"`) as string).toString('latin1'),
-    )
-    .replace(CODED, (_, line: string) =>
-      line
-        .replace(/=\r?\n/g, '')
-        .replace(/=([\dA-F]{2})/g, (_code, byte: string) => String.fromCharCode(parseInt(byte, 16))),
-    );
 
 /**
  * A restore or undo would take back the files `taken`. Returns those with a received e-mail that no file would have

@@ -9,6 +9,7 @@ import { SMALL } from '../foundation/file-digest.ts';
 import { piecesOf } from '../foundation/file-pieces.ts';
 import { beginsBinary, SHOWS_TEXT } from '../foundation/text-file.ts';
 import { unzip } from '../foundation/zip.ts';
+import { withLetters } from './coded-letters.ts';
 
 /** Larger archives aren't opened, and no more than this is unpacked. */
 const MOST_READ = 64 * 1024 ** 2;
@@ -45,7 +46,7 @@ export async function* unpackedFrom(path: string): AsyncGenerator<Buffer> {
   let left = MOST_READ;
   try {
     for await (const piece of packed?.(path) ?? []) {
-      yield piece;
+      yield Buffer.from(withLetters(piece.toString('latin1')), 'latin1');
       left -= piece.length;
       if (left <= 0) return;
     }

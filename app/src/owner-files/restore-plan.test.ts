@@ -1398,6 +1398,13 @@ test.each([
     moved: '[["\\u05e9\\u05dc\\u05d5\\u05dd \\u05db\\u05d4\\u05df", "\\u05d7\\u05d9\\u05e4\\u05d4"]]',
   },
   {
+    entry: 'a customer in a spreadsheet',
+    all: 'שלום כהן,חיפה\nדנה לוי,עכו\n',
+    left: 'דנה לוי,עכו\n',
+    more: 'דנה לוי,עכו\nרות בר,חיפה\n',
+    moved: gzipSync('<t>&#1513;&#1500;&#1493;&#1501; &#1499;&#1492;&#1503;</t>'),
+  },
+  {
     entry: 'a customer in an address book',
     all: 'Jürgen Groß,Köln\nDana Levi,Akko\n',
     left: 'Dana Levi,Akko\n',
