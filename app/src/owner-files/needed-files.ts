@@ -19,7 +19,7 @@ import { mayHaveText } from './packed-content.ts';
 import { isOfUndo, type Checkpoint } from './point-store.ts';
 import { calledBeside, namedAnew, withNameOf } from './renamed-files.ts';
 import { filtersIn } from './storage-settings.ts';
-import { writtenFor } from './written-for-databases.ts';
+import { writtenToFit } from './written-to-fit.ts';
 
 /** A file that has changed. `saved` is the version that it gets if the change is taken back; empty if there is none. */
 export interface Change extends TwoVersions {
@@ -55,7 +55,7 @@ const RULES: Rule[] = [
   leadingToOldData,
   withLinesOfOthers,
   numberedWith,
-  writtenFor,
+  writtenToFit,
   leftOfUnsaved,
   fromElsewhere,
   withFilters,

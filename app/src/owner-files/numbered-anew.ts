@@ -7,8 +7,8 @@ import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { inTurns } from '../foundation/in-turns.ts';
 import { isDatabase } from './databases.ts';
 import { changedLines, fieldsOf } from './only-copies.ts';
-import { kindOf } from './packed-content.ts';
 
+const TABLE = /\.(csv|tsv|tab|txt|json)$/i;
 const NUMBER = /^\S*\d\S*$/;
 
 /** The lines of a table that differ between its versions, as lists of fields. */
@@ -38,7 +38,7 @@ export async function numberedWith<File extends TwoVersions>(
 async function tablesAmong<File extends TwoVersions>(files: File[]): Promise<(Table & { file: File })[]> {
   const tables: (Table & { file: File })[] = [];
   for (const file of (await withinReach(files.filter(({ saved }) => saved))).near) {
-    if ((await kindOf(file.present)) !== 'text' && !(await isDatabase(file.present))) continue;
+    if (!TABLE.test(file.present) && !(await isDatabase(file.present))) continue;
     const lines = await changedLines(file);
     const [gone, come] = [lines.gone.map(fieldsOf), lines.come.map(fieldsOf)];
     if (gone.length && come.length) tables.push({ file, gone, come, numbers: await newNumbers(gone, come) });

@@ -1453,6 +1453,48 @@ test('customers keep the numbers that an agent gave them if an order names one b
   expect(await undo(talk, at('customers.csv'))).toEqual({ ok: false, reason: 'needed' });
 });
 
+test.each<[string, Record<'before' | 'after', FolderMap>, string, string[]]>([
+  [
+    'a list in another form, the program that reads it, and its setting',
+    {
+      before: {
+        'orders.csv': '1,Cohen\n2,Levi\n',
+        'total.py': 'open("orders.csv")\nr[1]',
+        'shop.conf': 'orders_have_year=no',
+        'a.html': 'orders.csv 1',
+      },
+      after: {
+        'orders.csv': '1,x,Cohen\n2,x,Levi\n',
+        'total.py': 'open("orders.csv")\nr[2]',
+        'shop.conf': 'orders_have_year=yes',
+        'a.html': 'orders.csv 2',
+      },
+    },
+    'orders.csv',
+    ['a.html undefined', 'orders.csv yes', 'shop.conf maybe', 'total.py maybe'],
+  ],
+  [
+    'a renamed function, and all that call it',
+    {
+      before: { 'lib.php': 'function vat()', 'cart.php': 'vat(1)', 'list.php': 'vat(2)', 'a.css': 'red' },
+      after: {
+        'lib.php': 'function withVat()',
+        'cart.php': 'withVat(1)',
+        'list.php': 'withVat(2)',
+        'a.css': 'blue',
+      },
+    },
+    'cart.php',
+    ['a.css undefined', 'cart.php yes', 'lib.php maybe', 'list.php maybe'],
+  ],
+])('files that an agent has changed to fit each other stay together: %s', async (_, files, own, told) => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp(files.before);
+  await agentRuns(() => fillFolder(folder, files.after));
+  appendFileSync(at(own), '\n3,x,Gold');
+  const plan = await planOf(await newest());
+  expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual(told);
+});
+
 test('notes that an agent has moved out of a list stay where they are if the owner has deleted the emptied list', async () => {
   const saved = { inbox: 'Call the mill\n', projects: 'Oven\n', page: 'red\n' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
