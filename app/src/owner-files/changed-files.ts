@@ -113,6 +113,10 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
         // the new state counts as this conversation's only if it replaced what the conversation had left. If another
         // conversation's change was undone, the file may have what the owner wrote before that change
         if (await isVersion({ was, before: change.before }, known.left)) known.left = left;
+        // the owner's version is back, with the agent's earlier changes: an undo of these would take both away
+        const owners = known.owners && { created: false, before: known.owners, first: null };
+        if (owners && (await isBack(owners, left)))
+          Object.assign(known, { owners: undefined, doubtful: true });
       } else if (earlier && (isSameWas(earlier.replaced, left) || (await wasLeftSo(earlier.file, left))))
         // counts as a program's change, because the activity log can't undo the same rows a second time
         filed.set(place, Object.assign(earlier.file, { left, byProgram: true }));
@@ -140,7 +144,9 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
     file.versions.push(left);
-    const isDoubtful = file.doubtful || doubtful || !(isOn || isFirst);
+    // what the owner wrote before an agent deleted the file comes back with it
+    const comesBack = left === null && !isOn && Boolean(owners);
+    const isDoubtful = doubtful || (!comesBack && (file.doubtful || !(isOn || isFirst)));
     const latest = { left, was, at, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
     filed.set(place, Object.assign(file, latest));
   }
@@ -274,7 +280,10 @@ export const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
   isState(a) && isState(b) ? isSameState(a, b) : a === b;
 
 /** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
-async function isBack({ created, before, first }: ChangedFile, now: string | FileState): Promise<boolean> {
+async function isBack(
+  { created, before, first }: Pick<ChangedFile, 'created' | 'before' | 'first'>,
+  now: string | FileState,
+): Promise<boolean> {
   if (created) return !now;
   // compares the content if possible, since another file may have the same size and date
   const digest = isState(now) && now?.digest && (await sha256File(before));

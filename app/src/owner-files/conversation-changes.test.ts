@@ -441,6 +441,23 @@ test('what the owner wrote and an agent then deleted or moved comes back as the 
   expect(readFolder(folder)).toEqual(present);
 });
 
+test('a corrected list that the owner went on with comes back unasked after an agent has moved it', async () => {
+  const { folder, at } = await makePlace({ list: 'Cohen, street 1\n' });
+  await agentRuns(folder, () => fillFolder(folder, { list: 'Cohen, St. 1\n' }));
+  const owners = 'Cohen, St. 1\nStern, St. 2\n';
+  fillFolder(folder, { list: owners });
+  await agentRuns(folder, () => renameSync(at('list'), at('customers')));
+  expect(await undo(talk, at('customers'))).toMatchObject({ ok: true });
+  expect(await undo(talk, at('list'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ list: owners });
+  expect(await undo(talk, at('list'))).toEqual({ ok: false, reason: 'changed_beside' });
+  fillFolder(folder, { list: `${owners}Gold, St. 3\n` });
+  // the agent's correction is still listed, and not only what the owner has written since
+  expect(await changes(talk)).toMatchObject({
+    files: [{ name: 'list', added: 3, removed: 1, others: 'since' }],
+  });
+});
+
 test('two letters of the owner that were lost under one name come back side by side', async () => {
   const { folder, at } = await makePlace({ 'letter.txt': 'to the bank' });
   await agentRuns(folder, () => rmSync(at('letter.txt')));
