@@ -53,6 +53,7 @@ const RULES: Rule[] = [
   withContentOfOthers,
   namedByOthers,
   leadingToOldData,
+  namedByOthers, // again, since settings that lead to new data may name more new files
   withLinesOfOthers,
   numberedWith,
   writtenToFit,

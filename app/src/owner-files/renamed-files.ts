@@ -191,16 +191,22 @@ function folderFrom(library: string, place: string): string[] {
   return path.startsWith('..') || path.length < SHORTEST ? [] : [path];
 }
 
-/** How other files may name a renamed one: with its folder if that is new, and without its ending. */
+/**
+ * How other files may name a renamed one: with its folder if that is new, and without its ending. An agent may have moved
+ * "invoices" to "data/invoices", so that the old path is a part of the new one.
+ */
 function newNames({ from, to }: Renamed): string[] {
   if (!to) return [];
   const [old, parts] = [from.split(sep), to.split(sep)];
   let count = 1;
   while (count < parts.length && parts.at(-count) === old.at(-count)) count++;
-  const names = [parts.slice(-count).join('/')];
-  if (!from && parts.length > 1) names.push(parts.slice(-2).join('/'));
-  const folder = parts.at(-2) === old.at(-2) ? '' : parts.at(-2);
-  const all = [...names.flatMap(namesOfFile), ...(folder ? namesOfFolder(folder) : [])];
+  const isSameFolder = parts.at(-2) === old.at(-2);
+  const counts = from ? [count] : [1, 2, 3].slice(0, parts.length);
+  const names = counts.map((each) => parts.slice(-each).join('/'));
+  const folders = (isSameFolder ? [count] : from ? [2] : [2, 3]).map((each) =>
+    parts.slice(-each, -1).join('/'),
+  );
+  const all = [...names.flatMap(namesOfFile), ...folders.filter(Boolean).flatMap(namesOfFolder)];
   return [...new Set(all.flatMap((each) => [each, each.replaceAll('&', '&amp;')]))];
 }
 

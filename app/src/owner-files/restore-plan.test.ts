@@ -948,6 +948,20 @@ test('settings and links stay if they lead to a new database with which the owne
   ]);
 });
 
+test('invoices stay in a folder that an agent has renamed if a program there reads the owner’s new one with them', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    'invoices/1.csv': '100',
+    'invoices/2.csv': '200',
+    'report.py': 'glob("invoices/*.csv")',
+  });
+  await agentRuns(() => {
+    renameSync(at('invoices'), at('bills'));
+    fillFolder(folder, { 'report.py': 'glob("bills/*.csv")' });
+  });
+  fillFolder(folder, { 'bills/3.csv': '300' });
+  expect((await planOf(await newest())).filter(({ yours }) => !yours)).toEqual([]);
+});
+
 test('accounts stay if they include the file for the new year, but a menu doesn’t stay without its pages', async () => {
   const books = { 'main.journal': 'include 2026.journal', '2026.journal': 'rent', 'menu.html': 'home.html' };
   const { folder, agentRuns, planOf, newest } = await setUp(books);
