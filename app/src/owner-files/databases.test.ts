@@ -1008,6 +1008,11 @@ test.runIf(hasPython)(
 test.runIf(hasPython).each([
   { change: 'UPDATE products SET price = price * 100', page: 'price / 100', back: 'price' },
   { change: 'ALTER TABLE orders RENAME COLUMN name TO customer', page: 'customer', back: 'name' },
+  {
+    change: 'DROP TABLE orders; CREATE TABLE orders (name, coupon NOT NULL)',
+    page: 'name, coupon',
+    back: 'name',
+  },
 ])(
   'a page stays as an agent has fitted it to the database of a shop that goes on selling: $change',
   async (it) => {
@@ -1022,7 +1027,7 @@ test.runIf(hasPython).each([
     sql(it.change);
     fillFolder(folder, { 'order.php': `show(${it.page})`, 'style.css': 'blue' });
     await end();
-    sql("INSERT INTO orders VALUES ('rolls')");
+    sql("INSERT INTO products VALUES ('tart', 7)");
     const preview = await points.preview(point.id);
     expect(preview.ok && preview.files.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
       'order.php maybe',

@@ -85,15 +85,17 @@ def rows(database): # each as a line, without the many bytes of pictures and the
     except sqlite3.Error: pass # a kind of table that only its own program can read
   return lines
 
-def columns(before, now): # that only the first database has, or that have other values in most of its rows
+def columns(before, now): # see differingColumns
   names = set()
   for database in (before, now): database.text_factory = lambda text: text.decode(errors='surrogateescape')
   named = lambda name: '"' + name.replace('"', '""') + '"'
   tables = "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'"
   for table, in before.execute(tables).fetchall():
     try:
-      had, has = [[row[1] for row in each.execute('PRAGMA table_info(' + named(table) + ')')] for each in (before, now)]
+      was, present = [each.execute('PRAGMA table_info(' + named(table) + ')').fetchall() for each in (before, now)]
+      had, has = [[row[1] for row in each] for each in (was, present)]
       names.update(set(had) - set(has) if has else [table])
+      names.update(row[1] for row in present if row[1] not in had and row[3] and row[4] is None)
       both = [name for name in had if name in has]
       if not both: continue
       first = 'SELECT rowid, ' + ', '.join(map(named, both)) + ' FROM ' + named(table) + ' ORDER BY rowid LIMIT 1000'
@@ -229,8 +231,8 @@ export async function differingRows(
 }
 
 /**
- * The names of columns and tables that `present` lacks, and of columns that have other values there in most rows. In
- * Latin-1 with a character for each byte, like `differingRows`.
+ * The names of columns and tables that `present` lacks, and of columns that are new there and must be filled, or have
+ * other values in most rows. In Latin-1 with a character for each byte, like `differingRows`.
  */
 export async function differingColumns(
   { present, saved }: Record<'present' | 'saved', string>,

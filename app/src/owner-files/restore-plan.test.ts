@@ -1365,6 +1365,20 @@ test('letters that an agent has moved to the archive stay there if new ones have
   expect(await undo(talk, at('page'))).toMatchObject({ ok: true });
 });
 
+test('orders stay in an archive also if an agent has corrected the list since the owner went on with it', async () => {
+  const [old, left] = ['Cohen,Mill street 1\nLevi,Mill street 2\n', 'Gold,Mill street 3\n'];
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ list: old + left });
+  await agentRuns(() => fillFolder(folder, { list: left, archive: old }));
+  const id = await newest();
+  fillFolder(folder, { list: `${left}Stern,Mill street 4\n` });
+  await agentRuns(() => fillFolder(folder, { list: 'Gold,Mill St. 3\nStern,Mill St. 4\n' }));
+  expect((await planOf(id)).map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
+    'archive maybe',
+    'list yes',
+  ]);
+  expect(await undo(talk, at('archive'))).toEqual({ ok: false, reason: 'needed' });
+});
+
 const book = (...payments: string[]) =>
   gzipSync(`<book>${payments.map((text) => `<payment>${text}</payment>`).join('')}</book>`);
 

@@ -209,9 +209,15 @@ export async function planRestore(
     present: join(folder, file.rel),
     saved: newer.get(file.rel) ?? (file.does === 'remove' ? '' : savedCopy(point.id, file.rel)),
   });
+  const staying = files.filter(({ yours }) => yours);
+  /** Files of which a newer version would come back. What they have lost since the restore point counts too. */
+  const renewed = staying.filter(({ rel }) => newer.has(rel) && isSaved.has(rel));
   const needed = await neededFiles(
     files.filter(({ yours }) => !yours).map(versionsOf),
-    files.filter(({ yours }) => yours).map(versionsOf),
+    [
+      ...staying.map(versionsOf),
+      ...renewed.map((file) => ({ ...versionsOf(file), saved: savedCopy(point.id, file.rel) })),
+    ],
     {
       point,
       folder,

@@ -161,7 +161,10 @@ async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<
   return former[0];
 }
 
-type ToUndo = Pick<ChangedFile, 'id' | 'at' | 'place' | 'before' | 'created' | 'left' | 'isBeneath'>;
+type ToUndo = Pick<
+  ChangedFile,
+  'id' | 'at' | 'place' | 'before' | 'created' | 'left' | 'isBeneath' | 'owners'
+>;
 
 /** Whether files that stay need what an undo would take away, see `needed-files.ts`. `former`: see `formerOf`. */
 async function isNeeded(file: ToUndo, whose: Whose, former?: ChangedFile): Promise<boolean> {
@@ -172,8 +175,10 @@ async function isNeeded(file: ToUndo, whose: Whose, former?: ChangedFile): Promi
   const taken: Change[] = [];
   const staying: Change[] = [];
   for (const other of [file, ...others]) {
-    const { id, place, before, created, left } = other;
-    const isTaken = id === file.id || id === former?.id || (await isAsLeft(other));
+    const { id, place, before, created, left, owners } = other;
+    // a file in which the owner has worked may stay, also if an agent has changed it since
+    const mayStay = left !== null && owners !== undefined;
+    const isTaken = id === file.id || id === former?.id || (!mayStay && (await isAsLeft(other)));
     const does = created ? 'remove' : isTaken && left === null ? 'recreate' : 'replace';
     (isTaken ? taken : staying).push({ does, present: place, saved: before });
   }
