@@ -528,6 +528,20 @@ test.each([
   },
 );
 
+test('undo asks before it takes away the release to which a website’s link leads', async () => {
+  const { folder, at } = await makePlace({ 'releases/2/a.html': 'old', current: { link: 'releases/2' } });
+  await agentRuns(folder, () => {
+    rmSync(at('current'));
+    fillFolder(folder, {
+      'releases/3/a.html': 'old',
+      'releases/4/a.html': 'new',
+      current: { link: 'releases/4' },
+    });
+  });
+  expect(await undo(talk, at('releases/3/a.html'))).toMatchObject({ ok: true });
+  expect(await undo(talk, at('releases/4/a.html'))).toEqual({ ok: false, reason: 'needed' });
+});
+
 test('undo asks before it takes back a name by which the owner’s own link or document has called the file since', async () => {
   const drawings = { '1.gcode': 'a gear', '2.gcode': 'a plate', '3.gcode': 'a ring' };
   const { folder, at } = await makePlace({ ...drawings, 'orders.md': 'none' });

@@ -203,9 +203,7 @@ function newNames({ from, to }: Renamed): string[] {
   const isSameFolder = parts.at(-2) === old.at(-2);
   const counts = from ? [count] : [1, 2, 3].slice(0, parts.length);
   const names = counts.map((each) => parts.slice(-each).join('/'));
-  const folders = (isSameFolder ? [count] : from ? [2] : [2, 3]).map((each) =>
-    parts.slice(-each, -1).join('/'),
-  );
+  const folders = (isSameFolder ? [count] : [2, 3]).map((each) => parts.slice(-each, -1).join('/'));
   const all = [...names.flatMap(namesOfFile), ...folders.filter(Boolean).flatMap(namesOfFolder)];
   return [...new Set(all.flatMap((each) => [each, each.replaceAll('&', '&amp;')]))];
 }
