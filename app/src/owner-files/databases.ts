@@ -96,14 +96,14 @@ def columns(before, now): # see differingColumns
       had, has = [[row[1] for row in each] for each in (was, present)]
       names.update(set(had) - set(has) if has else [table])
       names.update(row[1] for row in present if row[1] not in had and row[3] and row[4] is None)
-      both = [name for name in had if name in has]
+      both = [row[1] for row in was if row[1] in has and not row[5]] # without the key
       if not both: continue
       first = 'SELECT rowid, ' + ', '.join(map(named, both)) + ' FROM ' + named(table) + ' ORDER BY rowid LIMIT 1000'
       old = {row[0]: row for row in before.execute(first)}
       pairs = [(old[row[0]], row) for row in now.execute(first) if row[0] in old]
-      for at, name in enumerate(both, 1):
-        count = sum(was[at] != row[at] for was, row in pairs)
-        if count > 1 and count * 2 > len(pairs): names.add(name)
+      counts = [sum(earlier[at] != row[at] for earlier, row in pairs) for at in range(1, len(both) + 1)]
+      changed = [name for name, count in zip(both, counts) if count > 1 and count * 2 > len(pairs)]
+      if len(changed) < len(both): names.update(changed) # else these are other rows, as in a cache
     except sqlite3.Error: pass # as in rows
   return names
 
