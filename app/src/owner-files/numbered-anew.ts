@@ -40,10 +40,16 @@ async function tablesAmong<File extends TwoVersions>(files: File[]): Promise<(Ta
   for (const file of (await withinReach(files.filter(({ saved }) => saved))).near) {
     if (!TABLE.test(file.present) && !(await isDatabase(file.present))) continue;
     const lines = await changedLines(file);
-    const [gone, come] = [lines.gone.map(fieldsOf), lines.come.map(fieldsOf)];
+    const [gone, come] = [await fieldsIn(lines.gone), await fieldsIn(lines.come)];
     if (gone.length && come.length) tables.push({ file, gone, come, numbers: await newNumbers(gone, come) });
   }
   return tables;
+}
+
+async function fieldsIn(lines: string[]): Promise<string[][]> {
+  const found: string[][] = [];
+  await inTurns(lines, (line) => found.push(fieldsOf(line)));
+  return found;
 }
 
 /**

@@ -6,6 +6,7 @@
 import { basename } from 'node:path';
 import { onDisk, stat } from '../foundation/exact-names.ts';
 import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
+import { inTurns } from '../foundation/in-turns.ts';
 import { wordsOf } from './alike-lines.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import { differingColumns, isDatabase, withScratch } from './databases.ts';
@@ -89,13 +90,19 @@ async function textsAmong<File extends TwoVersions>(files: File[]): Promise<Text
     ];
     texts.push({
       file,
-      gone: wordsOf(gone.join('\n')),
+      gone: await wordsIn(gone),
       functionsGone: [...had].filter((name) => !has.has(name)),
-      come: wordsOf(come.join('\n')),
+      come: await wordsIn(come),
       functionsCome: [...has].filter((name) => !had.has(name)),
     });
   }
   return texts;
+}
+
+async function wordsIn(lines: string[]): Promise<Set<string>> {
+  const words = new Set<string>();
+  await inTurns(lines, (line) => wordsOf(line).forEach((word) => words.add(word)));
+  return words;
 }
 
 const functionsIn = (lines: string[]) =>
