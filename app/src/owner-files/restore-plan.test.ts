@@ -362,7 +362,8 @@ test('photos that the owner deleted after an agent had renamed them are asked ab
 });
 
 test('payments that were sent and deleted under the names that an agent gave them are asked about', async () => {
-  const { at, agentRuns, planOf, newest } = await setUp({ 1: 'pay 100', 2: 'pay 200' }); // with the same size and time
+  const { at, agentRuns, planOf, newest } = await setUp({ 1: 'pay 100', 2: 'pay 200' });
+  ['1', '2'].forEach((name) => utimesSync(at(name), 1000, 1000)); // the same size and time
   await agentRuns(() => ['1', '2'].forEach((name) => renameSync(at(name), at(`May ${name}`))));
   const id = await newest();
   const recreated = async () =>
