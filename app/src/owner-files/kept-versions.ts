@@ -37,9 +37,10 @@ export async function rewrittenAmong(files: SurveyedFile[], it: Watched) {
       const earlier = await keptVersion(it, point, { rel, was });
       if (!earlier) continue;
       const now = await sha256File(join(it.folder, rel)); // empty if the file can't be read
-      const isSame = now === (await sha256File(earlier));
-      if (now && isSame) retouched.push([rel, file.ctimeMs]);
-      else if (now) rewritten.push({ rel, was, now: was });
+      if (!now) return;
+      if (now !== (await sha256File(earlier))) rewritten.push({ rel, was, now: was });
+      // a file that was made just before the last look isn't changed
+      else if (file.ctimeMs !== it.touchedAt.get(rel)) retouched.push([rel, file.ctimeMs]);
       return;
     }
   });
