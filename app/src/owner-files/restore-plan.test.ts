@@ -932,20 +932,24 @@ test('settings stay if they call the data with which the owner has gone on, and 
 test('settings and links stay if they lead to a new database with which the owner has gone on beside the old one', async () => {
   const { at, folder, agentRuns, planOf, newest } = await setUp({
     ...{ 'till.conf': 'orders=orders.json', 'orders.json': 'bread', 'site.conf': 'color=red' },
+    ...{ 'shop.conf': 'data/shop.db', 'data/shop.db': 'rye' },
   });
   symlinkSync('orders.json', at('current'));
   await agentRuns(() => {
     fillFolder(folder, { 'till.conf': 'orders=till.db', 'till.db': 'bread', 'site.conf': 'color=blue' });
     rmSync(at('current'));
     symlinkSync('till.db', at('current'));
+    fillFolder(folder, { 'shop.conf': 'var/data/shop.db', 'var/data/shop.db': 'rye' });
   });
-  fillFolder(folder, { 'till.db': 'bread, rolls' });
+  fillFolder(folder, { 'till.db': 'bread, rolls', 'var/data/shop.db': 'rye, spelt' });
   const plan = await planOf(await newest());
   expect(plan.map(({ does, rel, yours }) => `${does} ${rel} ${yours}`)).toEqual([
     'recreate current maybe',
+    'replace shop.conf maybe',
     'replace site.conf undefined',
     'replace till.conf maybe',
     'remove till.db yes',
+    'remove var/data/shop.db yes',
   ]);
 });
 
