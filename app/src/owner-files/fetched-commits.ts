@@ -85,13 +85,18 @@ function checkoutOf(rel: string): string[] {
  * checkout's log from that time, if there is one: the times in the log are whole seconds.
  */
 async function changedElsewhere(data: string, since: number, saved: string): Promise<string[]> {
-  let had: string | undefined;
   const made = new Set<string>();
-  const earlier = new Set(String(await readFile(saved).catch(() => '')).split('\n'));
+  const earlier = String(await readFile(saved).catch(() => ''))
+    .trimEnd()
+    .split('\n');
+  const isEarlier = new Set(earlier);
+  // an agent may have cloned the repository anew since, and then its log begins with the newer commits
+  const [, , last] = LINE.exec(earlier.at(-1)!) ?? [];
+  let had: string | undefined;
   for (const line of String(await readFile(join(data, LOG))).split('\n')) {
     const [, was, now = '', time, command = ''] = LINE.exec(line) ?? [];
-    if (!was || earlier.has(line) || (Number(time) + 1) * 1000 <= since) continue;
-    had ??= /^0+$/.test(was) ? now : was;
+    if (!was || isEarlier.has(line) || (Number(time) + 1) * 1000 <= since) continue;
+    had ??= last ?? (/^0+$/.test(was) ? now : was);
     if (MAKES_COMMITS.test(command)) made.add(now);
   }
   if (!had) return [];

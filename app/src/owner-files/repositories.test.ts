@@ -473,6 +473,19 @@ test('what an agent has pulled from a colleague stays unless the owner wants it 
   expect(await undo(talk, join(folder, 'a'))).toEqual({ ok: false, reason: 'needed' });
 });
 
+test('what a colleague has committed stays also if an agent has cloned the repository anew', async () => {
+  const { run, takePoint, agentRuns } = await setUp();
+  run(`git clone -q . ../anna; cd ../anna; echo Anna > a; git ${COMMIT} Anna a`);
+  const id = await takePoint();
+  await agentRuns(
+    id,
+    'rm -rf .git; git clone -q -n ../anna new; mv new/.git .; rmdir new; git reset -q --hard',
+  );
+  run(`echo Mine > b; git ${COMMIT} Mine b`);
+  const plan = await points.preview(id);
+  expect(plan.ok && plan.files.find(({ rel }) => rel === 'a')).toMatchObject({ yours: 'maybe' });
+});
+
 test('the owner searches on by bisection as if an agent had not', async () => {
   const { run, takePoint, restore } = await setUp();
   run('git bisect start main HEAD~1');
