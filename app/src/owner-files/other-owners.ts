@@ -41,9 +41,12 @@ const isOtherGroups = ({ gid }: Owned, present: Present) => gid !== undefined &&
 export const modeBack = (owned: Owned, present: Present) =>
   (isAnothers(owned, present) ? owned.mode | ((owned.mode & 0o700) >> 3) : owned.mode) & MODE;
 
-/** Whether mode and group are as saved, as far as this account can set them. */
+export const isRoot = () => process.getuid?.() === 0;
+
+/** Whether mode and group are as saved, as far as this account can set them, and what was root's still is. */
 export const isOwnedSo = (owned: Owned, present: Present) =>
   (present.mode & MODE) === modeBack(owned, present) &&
+  !(owned.uid === 0 && present.uid !== 0 && isRoot()) &&
   !(isOtherGroups(owned, present) && mayGiveTo(owned.gid!));
 
 /** Whether access lists and tags are as saved, as far as this account can set them. */
@@ -101,4 +104,4 @@ const withoutList = ({ [ACCESS_LIST]: _, ...others }: Attributes = {}) => others
 
 /** Whether this account may give files to the group: root to any group, others only to their own. */
 const mayGiveTo = (gid: number) =>
-  process.getuid?.() === 0 || process.getgid?.() === gid || process.getgroups?.().includes(gid) === true;
+  isRoot() || process.getgid?.() === gid || process.getgroups?.().includes(gid) === true;

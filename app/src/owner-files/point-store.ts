@@ -9,7 +9,7 @@ import { isThere } from '../foundation/file-errors.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type { CheckpointSummary, PlannedFile } from '../shared/records/restore.ts';
 import type { SurveyedFile, SurveyedFolder, SurveyedLink } from './folder-survey.ts';
-import type { Owned } from './other-owners.ts';
+import { isRoot, type Owned } from './other-owners.ts';
 
 /** How many times a file is copied at most if a program writes to it during each copy. */
 export const MOST_TRIES = 5;
@@ -310,10 +310,13 @@ export const ownGroup = () => process.getgid?.();
 const groupOf = ({ folders, groups }: Checkpoint, rel: string) =>
   folders && (noted(groups, rel) ?? ownGroup());
 
-/** A saved file's mode, account and group; `mode` comes from its copy. */
+/**
+ * A saved file's mode, account and group; `mode` comes from its copy. The app's own account is only named if it is root:
+ * no other account could take a file back.
+ */
 export const ownedAs = (point: Checkpoint, rel: string, { mode }: { mode: number }): Owned => ({
   mode,
-  uid: noted(point.owners, rel),
+  uid: noted(point.owners, rel) ?? (point.owners && isRoot() ? 0 : undefined),
   gid: groupOf(point, rel),
 });
 

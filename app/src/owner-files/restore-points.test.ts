@@ -317,6 +317,15 @@ test.runIf(process.getuid?.() === 0)("a web server's files come back so that it 
   expect(await points.preview(id)).toMatchObject({ files: [{ rel: 'uploads/a.jpg' }] });
 });
 
+test.runIf(process.getuid?.() === 0)('root’s files come back from the account of a web server', async () => {
+  const { at, take, restore } = await setUp({ '.env': 'key', 'data/list': 'a' });
+  const { id } = await take();
+  for (const name of ['.env', 'data', 'data/list']) chownSync(at(name), 33, 0);
+  expect(await restore(id)).toMatchObject({ ok: true });
+  expect(['.env', 'data', 'data/list'].map((name) => statSync(at(name)).uid)).toEqual([0, 0, 0]);
+  expect(await points.preview(id)).toMatchObject({ files: [] });
+});
+
 test('a file keeps its tags when it is edited, and gets them back when it was deleted', async (context) => {
   const { computer, at, take, restore } = await setUp({ a: 'old', 'team/b': 'b' });
   const tags = { 'user.note': '6869' };
