@@ -110,6 +110,21 @@ test.runIf(hasPython).each(['WAL', 'DELETE'] as const)(
   },
 );
 
+test.runIf(hasPython)('old orders come back although a new one comes in before the click', async () => {
+  const { sql, order, takePoint } = await openShop('WAL');
+  const id = await takePoint();
+  sql('DELETE FROM orders');
+  await order('rolls');
+  const plan = await points.preview(id);
+  expect(plan).toMatchObject({ files: [{ rel: 'shop.db', yours: 'yes' }] });
+  await order('cake');
+  const result = await points.restore(id, plan.ok ? plan.files : []);
+  expect(result).toMatchObject({ ok: true, came_back: 1, changed: [] });
+  expect(await order()).toBe('bread');
+  await points.restore(('undo_point' in result && result.undo_point) || '');
+  expect(await order()).toBe('rolls,cake');
+});
+
 test.runIf(hasPython)('"Changes" shows one file, and undoes it below its program', async () => {
   const { folder, sql, order } = await openShop('WAL');
   const { id, at_ms } = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();

@@ -33,7 +33,7 @@ import { makeRoom } from './make-room.ts';
 import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners.ts';
 import type { Restorable } from './restorable.ts';
 import { planRestore } from './restore-plan.ts';
-import { compareBytes, liesBehindLink, versionMark } from './saved-file-state.ts';
+import { compareBytes, isSameDatabase, liesBehindLink, versionMark } from './saved-file-state.ts';
 import {
   isSameState,
   noteChanges,
@@ -131,9 +131,19 @@ async function putBackFiles(
     if (!agreed || file?.keep) return !agreed;
     const now = await versionMark(join(folder, rel));
     // a file that is missing now can't be lost; it may have disappeared with a link or a folder that was replaced
-    const isAsSeen = file !== undefined && (!now || file.seen === now);
-    if (!isAsSeen) changed.push(rel);
-    return isAsSeen;
+    const mayBeLost = file !== undefined && (!now || file.seen === now || (await isHeldByUndo(rel)));
+    if (!mayBeLost) changed.push(rel);
+    return mayBeLost;
+  }
+
+  /**
+   * Whether the owner has agreed to lose newer rows of a database, and this restore's undo would bring them all back. A
+   * shop in use always gets orders between the preview and the restore.
+   */
+  async function isHeldByUndo(rel: string): Promise<boolean> {
+    if (!undoPoint || !databases.has(rel) || !files.some((file) => file.rel === rel && file.yours))
+      return false;
+    return (await isSameDatabase(savedCopy(undoPoint.id, rel), join(folder, rel), point.id)) === true;
   }
 
   async function forEachFile(rels: string[], work: (rel: string) => Promise<void>, atOnce = 1) {
