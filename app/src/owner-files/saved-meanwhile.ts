@@ -8,8 +8,8 @@ import { basename, dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { lookAt, mkdir, rm } from '../foundation/exact-names.ts';
-import { BLOCK, CLOCK_STEP_MS, UNWRITTEN_MS } from '../foundation/file-facts.ts';
-import { countsWrittenBytes, hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
+import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
+import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { watchFolders, type FolderWatch } from '../foundation/watched-folders.ts';
 import { startedPrograms } from '../foundation/written-by-ended.ts';
@@ -64,10 +64,7 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
   const waiting = new Set<string>();
   /** The changed files as they were when last looked at. */
   const seen = new Map<string, Stats>();
-  /** Before this time, any file may have been changed unseen. */
-  let unseenUntil = began;
   const copiesUncounted = sharesBlocks(it.folder);
-  const countsBytes = countsWrittenBytes(it.folder);
   let watch: FolderWatch | undefined;
   let [timer, looking]: (NodeJS.Timeout | undefined)[] = [];
   let judged: Promise<void> = Promise.resolve();
@@ -93,7 +90,6 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
     if (!heard.size) return;
     const all = [...heard].map(([path, at]) => ({ rel: pathBelow(it.folder, path), path, at }));
     heard.clear();
-    if (all.length > MOST_AT_ONCE) unseenUntil = Date.now();
     const few = all.length > MOST_AT_ONCE ? all.filter(({ rel }) => it.saved.has(rel)) : all;
     const changes = few.map((each) => ({ ...each, found: lookAt(each.path) }));
     lookAtAgents();
@@ -160,9 +156,7 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
     if (!written || (copiesUncounted && written.calls)) return false;
     // programs that write through their memory, or in other unusual ways, show only in what went to disks
     if (isNew) return Math.min(size, blocks * BLOCK) > Math.max(written.bytes, written.toDisk);
-    // the system doesn't count a second change of the same part of a file as written to a disk
-    const isFirst = countsBytes && Math.max(unseenUntil, before?.mtimeMs ?? 0) < heardAt - UNWRITTEN_MS;
-    return !written.toDisk && (isFirst || !written.bytes);
+    return !written.toDisk && !written.bytes;
   }
 
   async function keep(rel: string, found: Stats) {
