@@ -333,6 +333,7 @@ async function copySetAtRest(
       // another change right after the look may have got the same time
       if (isCopied && file.mtimeMs < lookedAt - CLOCK_STEP_MS) copied.set(file.rel, file);
     }
+    if (changed.some(({ rel }) => !copied.has(rel))) await sleep(CLOCK_STEP_MS);
   }
   return undefined;
 }
