@@ -343,6 +343,60 @@ function ordersIn(folder: string): string {
   return execFileSync('/usr/bin/python3', ['-c', read], { cwd: folder, encoding: 'utf8' }).trim();
 }
 
+/** Takes orders as fast as it can, doesn't wait for locks, and says in the end how many orders have failed. */
+const BUSY_SHOP = `
+import select, sqlite3, sys
+shop = sqlite3.connect('shop.db', timeout=0, isolation_level=None)
+shop.execute('PRAGMA journal_mode=WAL')
+shop.execute('CREATE TABLE orders (number)')
+shop.execute('CREATE TABLE pictures (picture)')
+for _ in range(20): shop.execute('INSERT INTO pictures VALUES (randomblob(1000000))')
+print('open', flush=True)
+taken = failed = 0
+while not select.select([sys.stdin], [], [], .002)[0]:
+  try:
+    shop.execute('INSERT INTO orders VALUES (?)', [taken + 1])
+    taken += 1
+  except sqlite3.OperationalError: failed += 1
+shop.close()
+print(failed, flush=True)`;
+
+test.runIf(hasPython)(
+  'a busy shop loses no order while restore points are taken, and these hold it whole',
+  async () => {
+    const { folder } = await makePlace({});
+    const shop = spawn('/usr/bin/python3', ['-c', BUSY_SHOP], { cwd: folder });
+    onTestFinished(() => void shop.kill());
+    await once(shop.stdout, 'data');
+    const request = { folder, reason: 'run_command', again: true };
+    for (let count = 0; count < 3; count++) await points.before(request);
+    shop.stdin.end();
+    expect(String(await once(shop.stdout, 'data')).trim()).toBe('0');
+    const [point] = await points.list();
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true, came_back: 1 });
+    const numbers = ordersIn(folder).split(' ').map(Number);
+    expect(numbers.length).toBeGreaterThan(10);
+    expect(numbers).toEqual(numbers.map((_, at) => at + 1));
+  },
+);
+
+test('undoing a restore brings back an encrypted database, which looks like any other file, without its journal', async () => {
+  const page = (letter: string) => letter.repeat(4096);
+  const { folder } = await makePlace({ safe: page('a'), 'safe-wal': 'new rows' });
+  const { id } = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
+  rmSync(`${folder}/safe-wal`);
+  fillFolder(folder, { safe: page('b') });
+  const restoreAll = async (pointId: string) => {
+    const plan = await points.preview(pointId);
+    const files = plan.ok ? plan.files.map(({ rel, seen }) => ({ rel, seen })) : [];
+    return (await points.restore(pointId, files)) as RestoreResult;
+  };
+  const { undo_point = '' } = await restoreAll(id);
+  expect(readFolder(folder)).toEqual({ safe: page('a'), 'safe-wal': 'new rows' });
+  expect(await restoreAll(undo_point)).toMatchObject({ ok: true, changed: [] });
+  expect(readFolder(folder)).toEqual({ safe: page('b') });
+});
+
 test.runIf(hasPython)(
   'a deleted database comes back without the journal that its programs had closed before they began a new one',
   async () => {

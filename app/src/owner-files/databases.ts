@@ -64,6 +64,22 @@ def saved(path, scratch):
   for end in [b''] + journals: shutil.copyfile(path + end, scratch + end)
   return connect(scratch)
 
+def still(path, scratch): # a copy made while nobody writes: a lock would make the next order of a simple shop fail
+  ends = (b'', b'-wal', b'-journal')
+  def look():
+    found = [os.stat(path + end) if os.path.exists(path + end) else None for end in ends]
+    return [file and (file.st_size, file.st_mtime_ns) for file in found]
+  for _ in range(5):
+    try:
+      began, seen = time.time_ns(), look()
+      for end, file in zip(ends, seen):
+        if file: shutil.copyfile(path + end, scratch + end)
+        elif os.path.exists(scratch + end): os.remove(scratch + end)
+      # a second change right after the first may have got the same time
+      if look() == seen and max(file[1] for file in seen if file) < began - 20000000: return connect(scratch)
+    except FileNotFoundError: pass # a journal that was just removed
+    time.sleep(.05)
+
 def content(database, copy):
   with sqlite3.connect(os.fsdecode(copy)) as to: database.backup(to)
   to.close()
@@ -114,8 +130,14 @@ if act == 'hold':
   database = connect(one)
   database.execute('PRAGMA busy_timeout = 0')
   for _ in range(0 if is_kept(database) else 8000): # SQLite's own waiting never succeeds beside a busy program
-    try: database.execute('BEGIN IMMEDIATE')
-    except sqlite3.OperationalError: time.sleep(.001)
+    try:
+      # beside a reader, programs may add to the "-wal" journal, but move nothing over what the reader needs
+      reads = database.execute('PRAGMA journal_mode').fetchone()[0] == 'wal'
+      database.execute('BEGIN' if reads else 'BEGIN IMMEDIATE')
+      if reads: database.execute('SELECT count(*) FROM sqlite_master').fetchone()
+    except sqlite3.OperationalError:
+      if database.in_transaction: database.execute('ROLLBACK')
+      time.sleep(.001)
     else: break
   print('held' if database.in_transaction else 'busy', flush=True)
   sys.stdin.read()
@@ -137,7 +159,8 @@ if act == 'restore':
 if act == 'settle':
   for path in paths: settle(connect(bytes.fromhex(path)))
 if act in ('compare', 'rows', 'columns'):
-  present = connect(other) if sys.stdin.read() else saved(other, scratch + b'-2')
+  is_open = sys.stdin.read()
+  present = still(other, scratch + b'-2') or connect(other) if is_open else saved(other, scratch + b'-2')
   present.execute('PRAGMA busy_timeout = 0')
   if is_kept(present): sys.exit('the database is in use')
 if act == 'rows':
@@ -289,7 +312,10 @@ export async function dropJournals(path: string) {
   for (const ending of [...JOURNALS, SHARED]) await rm(path + ending, { force: true });
 }
 
-/** Locks the database against writing while `work` runs. `isHeld` is false if the database couldn't be locked. */
+/**
+ * Locks the database while `work` copies first its file and then its journals. Programs can go on writing only if they
+ * use a "-wal" journal. `isHeld` is false if the database couldn't be locked.
+ */
 export async function whileHeld<Result>(path: string, work: (isHeld: boolean) => Promise<Result>) {
   const child = start('hold', [path]);
   const said = child && createInterface(child.stdout)[Symbol.asyncIterator]().next();

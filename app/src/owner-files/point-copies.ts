@@ -411,17 +411,29 @@ export async function copyDatabase(folder: string, rel: string, copy: string): P
   return copied !== undefined;
 }
 
-/** Copies a database with its journals, locked if possible. Undefined if it wasn't locked and changed while copied. */
+/**
+ * Copies a database with its journals while no program writes to it. If programs write all the time, it is locked for
+ * that: a program that doesn't wait until the lock is gone, such as a simple shop, would lose an order. Undefined if it
+ * couldn't be locked either.
+ */
 async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: string, parts: string[]) {
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
     return found.flatMap((file, at) => (file ? { rel: parts[at]!, ...factsOf(file) } : []));
   };
-  return whileHeld(join(folder, rel), async (isHeld) => {
+  async function copy(isHeld: boolean) {
+    const lookedAt = Date.now();
     const seen = await look();
     for (const part of parts) await rm(copyOf(part), { force: true });
     for (const file of seen) await copyWithTime(join(folder, file.rel), copyOf(file.rel), file);
-    // if the database couldn't be locked, its files are compared: a program may have been moving data between them
-    return isHeld || isDeepStrictEqual(await look(), seen) ? seen : undefined;
-  });
+    // a program may have been moving data between the files, and a change right after the look may have the same time
+    const isAtRest = seen.every(({ mtimeMs }) => mtimeMs < lookedAt - CLOCK_STEP_MS);
+    return isHeld || (isAtRest && isDeepStrictEqual(await look(), seen)) ? seen : undefined;
+  }
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const copied = await copy(false).catch(() => undefined); // a journal may vanish meanwhile
+    if (copied) return copied;
+    await sleep(PAUSE_MS);
+  }
+  return whileHeld(join(folder, rel), copy);
 }

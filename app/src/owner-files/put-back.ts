@@ -10,7 +10,7 @@ import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ConfirmedFile, RestoreResult, Uncovered } from '../shared/records/restore.ts';
 import { uncoveredPart } from './coverage.ts';
 import { bringBackOther, otherDifferences, wasThere } from './links-and-folders.ts';
-import { dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './databases.ts';
+import { besideJournal, dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './databases.ts';
 import { discard, recycle } from './discard.ts';
 import { toOpenAnew, waysBack, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
@@ -137,6 +137,17 @@ async function putBackFiles(
   }
 
   /**
+   * Removes a journal by `work`. The journal of an encrypted database is removed like any other new file, and without it
+   * the database at `rel` would count as changed since the owner's agreement.
+   */
+  async function keepingAgreement(rel: string, work: () => Promise<void>) {
+    const file = rel ? agreed?.get(rel) : undefined;
+    const isAsSeen = file && file.seen === (await versionMark(join(folder, rel)));
+    await work();
+    if (isAsSeen) agreed?.set(rel, { ...file, seen: await versionMark(join(folder, rel)) });
+  }
+
+  /**
    * Whether the owner has agreed to lose newer rows of a database, and this restore's undo would bring them all back. A
    * shop in use always gets orders between the preview and the restore.
    */
@@ -155,7 +166,9 @@ async function putBackFiles(
         if (differs.has(rel) && fileSet !== undefined && keptSets.has(fileSet))
           throw new Error('comes back only with all other files of its database');
         const was = await stateNow(join(folder, rel));
-        await inOpenFolder(dirname(join(folder, rel)), () => work(rel));
+        await keepingAgreement(besideJournal(rel), () =>
+          inOpenFolder(dirname(join(folder, rel)), () => work(rel)),
+        );
         await sawWrite(join(folder, rel));
         const now = await stateNow(join(folder, rel));
         const mode = now && !ownModes.has(rel) ? (await lstat(join(folder, rel))).mode & 0o7777 : undefined;
