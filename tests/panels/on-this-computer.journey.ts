@@ -80,7 +80,7 @@ test("a restore names each file first, leaves the owner's own work, and can be u
 
   await point.locator('.restore-button').dblclick();
   await words(question).toMatch(
-    /Changed by you or another program: 2[^]*b\.md\s+c\.md[^]*Changed files to restore: 1\s+a\.md\s+New files to remove: 1\s+new\.md/,
+    /Changed by you or another program: 2[^]*b\.md\s+c\.md[^]*Changed files to restore: 1\s+a\.md\s+New files to remove: 1\s+Deselect any[^]*new\.md/,
   );
   await question.getByRole('checkbox', { name: 'c.md' }).check();
   openDocument(folder, 'a.md');
@@ -97,8 +97,9 @@ test("a restore names each file first, leaves the owner's own work, and can be u
   await expect.poll(() => point.getByRole('button', { name: 'Undo' }).count()).toBe(0);
 
   await point.locator('.restore-button').click();
+  await question.getByRole('checkbox', { name: 'new.md' }).uncheck();
   await question.getByRole('button', { name: 'Restore now' }).click();
-  await words(point).toMatch(/Files restored: 1 · Removed: 1/);
+  await words(point).toMatch(/Files restored: 1 · Removed: 0[^]*weren’t restored: [^]*new\.md/);
   await app.page.locator('#btn-workspace-refresh').click(); // lists the newest at once, though the pointer is here
   const undoPoints = points.filter({ hasText: 'Before your restore' });
   await expect.poll(() => undoPoints.count()).toBe(3);

@@ -19,6 +19,7 @@ import { needsOneName } from './open-files.ts';
 import { noteChanged } from './point-store.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
+import { bringsOthersWork } from './whose-changes.ts';
 
 const MOST_NAMED = 5;
 const MOST_OTHERS = 10;
@@ -92,6 +93,7 @@ async function saveAndWatch(
     conversation_id: origin.conversation_id,
     goesOn: goes_on,
     needsOneName: needsOneName(command, cwd),
+    bringsOthersWork: bringsOthersWork(command, cwd),
   };
   const isNew = point && point.at_ms >= beganAt;
   return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {

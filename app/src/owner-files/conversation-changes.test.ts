@@ -46,12 +46,12 @@ const OVER_BACKUP = 50 * 1024 * 1024 + 1;
 async function agentRuns(
   folder: string,
   work: () => unknown,
-  { run_id = 'run', conversation_id = 'talk' } = {},
+  { run_id = 'run', conversation_id = 'talk', command = '' } = {},
 ) {
   const end = await beforeStep(
     folder,
     { ...origin, run_id, conversation_id },
-    { kind: 'run_command', agent_id: 'maya', place: [folder] },
+    { kind: 'run_command', agent_id: 'maya', place: [folder], ...(command && { command }) },
   );
   await work();
   await end?.();
@@ -878,6 +878,20 @@ test('undo gives a file its mode back if a command has changed it, but not if th
   for (const name of names) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
   const now = names.map((name) => [name, statSync(at(name)).mode & 0o777]);
   expect(Object.fromEntries(now)).toEqual({ ...modes, closed: 0o600, tool: 0o755 });
+});
+
+test('what a colleague has written elsewhere stays after an agent has synchronized the folder', async () => {
+  const { folder } = await makePlace({ prices: 'old', 'sync.sh': 'rclone bisync . office:shop\n' });
+  for (const command of ['unison . /mnt/laptop -batch', 'sh sync.sh']) {
+    const byColleague = { offer: `before ${command}`, prices: `new since ${command}` };
+    await agentRuns(folder, () => fillFolder(folder, byColleague), { command });
+    const [{ id }] = (await list()).reverse() as [CheckpointSummary];
+    const plan = await preview(id);
+    const asked = ['offer', 'prices'].map((rel) => ({ rel, yours: 'maybe' }));
+    expect(plan).toMatchObject({ files: asked });
+    await restore(id, plan.ok ? plan.files.map((file) => ({ ...file, keep: true })) : []);
+    expect(readFolder(folder)).toMatchObject(byColleague);
+  }
 });
 
 test('in a folder with too many files to compare, anything may be the owner’s', async () => {

@@ -368,7 +368,7 @@ test.runIf(hasPython)(
     const shop = spawn('/usr/bin/python3', ['-c', BUSY_SHOP], { cwd: folder });
     onTestFinished(() => void shop.kill());
     await once(shop.stdout, 'data');
-    const request = { folder, reason: 'run_command', again: true };
+    const request = { folder, reason: 'run_command', again: true as const };
     for (let count = 0; count < 3; count++) await points.before(request);
     shop.stdin.end();
     expect(String(await once(shop.stdout, 'data')).trim()).toBe('0');

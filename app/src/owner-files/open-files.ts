@@ -9,9 +9,7 @@ import { isOnNetwork } from '../foundation/mounts.ts';
 import { openToOthers } from '../foundation/other-accounts.ts';
 import { ownersOpenFiles, ownersWriters } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
-import { commandsIn } from '../permissions/command-line.ts';
-import { programName } from '../permissions/programs.ts';
-import { shellScripts } from '../permissions/shell-scripts.ts';
+import { callsOneOf } from '../permissions/shell-scripts.ts';
 import { besideJournal, canAskDatabases, isDatabase, NEW_ROWS, PARTS, settleJournals } from './databases.ts';
 import { heldFacts, hold, isApart, isOnlyOpen, keepDeleted, letGo, noteTimes } from './held-files.ts';
 import { holderOf, laterCopy, readPoint } from './point-store.ts';
@@ -30,12 +28,7 @@ const NEED_ONE_NAME = new Set(
 );
 
 /** Whether a command, or a script that it runs in the folder `cwd`, names one of the programs in `NEED_ONE_NAME`. */
-export function needsOneName(command = '', cwd = ''): boolean {
-  const scripts = command ? shellScripts(command, cwd) : [];
-  return [command, ...scripts]
-    .flatMap(commandsIn)
-    .some(({ words }) => words.some(({ text }) => NEED_ONE_NAME.has(programName(text))));
-}
+export const needsOneName = (command?: string, cwd?: string) => callsOneOf(NEED_ONE_NAME, command, cwd);
 
 /**
  * Gives files that programs have open a second hard link, so that an agent can't destroy them by deleting the first.

@@ -119,7 +119,7 @@ export const unfinishedSteps = {
  */
 export async function watchStep(
   folder: string,
-  who: Pick<Step, 'owner_id' | 'conversation_id' | 'goesOn' | 'needsOneName'>,
+  who: Pick<Step, 'owner_id' | 'conversation_id' | 'goesOn' | 'needsOneName' | 'bringsOthersWork'>,
   point?: { id: string; at_ms: number; isNew?: boolean },
   saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,
 ): Promise<() => Promise<void>> {

@@ -39,6 +39,8 @@ export interface Step {
   goesOn?: boolean | undefined;
   /** The command packs files with a program that refuses those with two hard links; see `Watched.held`. */
   needsOneName?: boolean;
+  /** The command brings changes from other computers, so any change may be a colleague's. */
+  bringsOthersWork?: boolean;
   /**
    * The command's first moments are over and it goes on in the background, or it has ended and left processes running.
    * From then on, changes may be anybody's.

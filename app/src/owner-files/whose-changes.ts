@@ -20,6 +20,7 @@ import {
   serversHaveWritten,
 } from '../foundation/programs-using-files.ts';
 import type { Written } from '../foundation/written-by-ended.ts';
+import { callsOneOf } from '../permissions/shell-scripts.ts';
 import { isDatabase, NEW_ROWS } from './databases.ts';
 import type { SurveyedFile } from './folder-survey.ts';
 import { writtenByAnybody } from './held-files.ts';
@@ -44,7 +45,18 @@ const PAGE = 4096;
 /** Programs hardly ever write smaller files through mapped memory. */
 const LARGE = 64 * 1024;
 
+/** Programs, and a subcommand of `rclone`, that exchange changes with other computers. */
+const SYNCHRONIZERS = new Set(
+  'unison bisync osync onedrive nextcloudcmd owncloudcmd freefilesync'.split(' '),
+);
+
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
+
+/**
+ * Whether a command brings the work of colleagues from other computers. If a restore took that back, the next
+ * synchronization would delete it there too.
+ */
+export const bringsOthersWork = (command?: string, cwd?: string) => callsOneOf(SYNCHRONIZERS, command, cwd);
 
 /**
  * Returns a test: whether agents' running programs, or only the given ones, may have changed a file. A file saved
@@ -139,6 +151,7 @@ export async function noteFor(
   const isAnybodys =
     it.missedEnd ||
     isInBackground ||
+    step.bringsOthersWork ||
     overlapping(it.folder).some(({ running }) => [...running].some(isOthers));
   const areOthersIn =
     isAnybodys ||

@@ -29,6 +29,14 @@ export function shellScripts(command: string, cwd: string, known = new Set<strin
   return scripts;
 }
 
+/** Whether a command line, or a script that it runs in the folder `cwd`, has one of these words or programs. */
+export function callsOneOf(programs: ReadonlySet<string>, command = '', cwd = ''): boolean {
+  const texts = command ? [command, ...shellScripts(command, cwd)] : [];
+  return texts
+    .flatMap(commandsIn)
+    .some(({ words }) => words.some(({ text }) => programs.has(programName(text))));
+}
+
 /** The commands of each task that a command line runs. They begin by entering the task's folder. */
 function tasksIn(command: string, cwd: string): string[] {
   return commandsIn(command.slice(0, MOST_CHARACTERS)).flatMap(({ words }) => {

@@ -1,11 +1,12 @@
-// The dialog before a restore: every file that would change, with a choice for those that no agent has changed.
+// The dialog before a restore: every file that would change, with a choice for each. Files that only agents have changed
+// are selected already. No rule can tell whether one of them holds something that is nowhere else.
 import type { ConfirmedFile, PlannedFile, RestorePreview } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { literal } from '../../../controls/panel-parts.ts';
 import { el } from '../../../shared/element.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
-import { t, tf } from '../../../words/lookup.ts';
+import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
 import { lostText } from './restore-words.ts';
 
@@ -24,15 +25,12 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   lists.tabIndex = 0;
   for (const share of ['needed', 'maybe', 'yes'] as const) {
     const own = files.filter((file) => shareOf(file) === share);
-    const hint = el('p', 'muted', () => t(`restore_ask_yours_${share}_hint`));
-    if (!own.length) continue;
-    const made = section(`yours_${share}`, own, (file) => tickLine(file, chosen), hint);
-    if (own.length > 1) hint.after(tickAll(made));
-    lists.append(made);
+    if (own.length) lists.append(section(`yours_${share}`, own, chosen, `restore_ask_yours_${share}_hint`));
   }
   for (const act of ACTS) {
     const own = agents.filter((file) => actOn(file) === act);
-    if (own.length) lists.append(section(act, own, ({ rel }) => name(rel)));
+    const hint = act === 'remove' ? 'restore_ask_remove_hint' : undefined;
+    if (own.length) lists.append(section(act, own, chosen, hint));
   }
   if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
   if (preview.remove_skipped) lists.append(el('p', 'muted', () => t('restore_point_newer_stay')));
@@ -65,37 +63,36 @@ const actOn = ({ does, seen }: PlannedFile) => (does === 'recreate' && seen ? 'r
 function section(
   about: PlannedFile['does'] | `yours_${'needed' | 'maybe' | 'yes'}`,
   files: PlannedFile[],
-  draw: (file: PlannedFile) => HTMLElement,
-  ...hints: HTMLElement[]
+  chosen: Set<PlannedFile>,
+  hint?: WordKey,
 ) {
   const made = el('section');
-  made.append(
-    el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })),
-    ...hints,
-  );
+  made.append(el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })));
+  if (hint) made.append(el('p', 'muted', () => t(hint)));
+  if (files.length > 1) made.append(tickAll(made, chosen.has(files[0]!)));
   // draws the files in groups: the browser skips the layout of groups out of sight, so even thousands appear quickly
   for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
     const group = made.appendChild(el('ul'));
     const own = files.slice(from, from + FILES_IN_A_GROUP);
     group.style.setProperty('--rows', String(own.length));
-    for (const file of own) group.appendChild(el('li')).append(draw(file));
+    for (const file of own) group.appendChild(el('li')).append(tickLine(file, chosen));
   }
   return made;
 }
 
 function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
-  const tick = Object.assign(el('input'), { type: 'checkbox' });
+  const tick = Object.assign(el('input'), { type: 'checkbox', checked: chosen.has(file) });
   tick.onchange = () => void (tick.checked ? chosen.add(file) : chosen.delete(file));
   const line = el('label');
   line.append(tick, name(file.rel));
-  const act = OWNERS_ACT[actOn(file)];
+  const act = file.yours && OWNERS_ACT[actOn(file)];
   if (act) line.append(el('span', 'muted', () => t(act)));
   return line;
 }
 
-/** A box that ticks all files of a section. It clicks the box of each file, so that each box's handler runs. */
-function tickAll(section: HTMLElement) {
-  const all = Object.assign(el('input'), { type: 'checkbox' });
+/** A box that ticks all files of a section, or none. It clicks the box of each file, so that each box's handler runs. */
+function tickAll(section: HTMLElement, checked: boolean) {
+  const all = Object.assign(el('input'), { type: 'checkbox', checked });
   all.onchange = () => {
     for (const tick of section.querySelectorAll<HTMLInputElement>('li input')) {
       if (tick.checked !== all.checked) tick.click();
