@@ -147,10 +147,14 @@ export async function writersOf(file: string): Promise<string[]> {
   return [...new Set(writers.map(({ program }) => program))];
 }
 
-/** The files below the folder that programs of the owner, not of agents, have open for writing. */
-export const ownersOpenFiles = async (folder: string) => [
-  ...(await openFilesBelow(folder, isOfOwner)).keys(),
-];
+/**
+ * The files below the folder that programs have open for writing and that may be somebody's work. An agent may have
+ * started a program for the owner, such as a shop's server. Only the logs of such programs don't count.
+ */
+export async function openWork(folder: string): Promise<string[]> {
+  const files = await openFilesBelow(folder, (pid) => Number(pid) !== process.pid, isOfOwner);
+  return [...files].flatMap(([path, isLog]) => (isLog ? [] : path));
+}
 
 /**
  * The files below the folder that agents' programs have open for writing, and which of them are `logs`. With `before`,
@@ -167,14 +171,21 @@ export async function agentsOpenFiles(folder: string, before?: WrittenSoFar) {
 /**
  * Maps the files below the folder that programs have open for writing to whether each is only a log: the output of a
  * program, in a file that was emptied for it (`server > log`). What a program opens itself may be somebody's work, such
- * as a shop's orders or a document.
+ * as a shop's orders or a document. With `needsLogs`, the logs of these programs don't count as such.
  */
-async function openFilesBelow(folder: string, isWanted: (pid: string) => boolean) {
+async function openFilesBelow(
+  folder: string,
+  isWanted: (pid: string) => boolean,
+  needsLogs: (pid: string) => boolean = () => false,
+) {
   const files = new Map<string, boolean>();
   for await (const pid of runningPrograms()) {
     const open = openFilesOf(pid).filter((file) => !DELETED.test(file.path) && isWritten(file, folder + sep));
     for (const { path, isOutput, facts } of open.length && isWanted(pid) ? open : [])
-      files.set(path, files.get(path) !== false && isOutput === true && !(flagsOf(facts()) & APPENDING));
+      files.set(
+        path,
+        files.get(path) !== false && isOutput === true && !(flagsOf(facts()) & APPENDING) && !needsLogs(pid),
+      );
   }
   return files;
 }
@@ -196,7 +207,8 @@ export const fileId = ({ dev, ino }: Pick<Stats, 'dev' | 'ino'>) => `${dev} ${in
 
 /**
  * The files that the owner's own programs have open for writing, with the programs' names. With `before`, only programs
- * that have written anything since; with `isDeleted`, those that go on writing to a deleted or replaced file.
+ * that have written anything since; with `isDeleted`, those that go on writing to a deleted or replaced file. What these
+ * write would be lost whoever has started them, so programs that agents have started count too.
  */
 export async function ownersWriters(
   files: Iterable<string>,
@@ -209,7 +221,7 @@ export async function ownersWriters(
   const writers = new Map<string, string[]>();
   for (const [file, holders] of await holdersOf(files, formerPlaces)) {
     const isOwners = ({ pid, writes, hasOld }: Holder) =>
-      writes && hasOld === isDeleted && before?.get(pid) !== writtenBy(pid) && isOfOwner(pid);
+      writes && hasOld === isDeleted && before?.get(pid) !== writtenBy(pid) && (isDeleted || isOfOwner(pid));
     const names = new Set(holders.filter(isOwners).map(({ program }) => program));
     if (names.size) writers.set(file, [...names]);
   }

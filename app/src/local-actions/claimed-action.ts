@@ -92,6 +92,11 @@ export interface OwnerFiles {
     origin: ActionOrigin,
     request: PolicyRequest,
   ): Promise<(() => Promise<{ repository: string; point: string; lines: string[] }[]>) | undefined>;
+  /**
+   * Finds the files that programs have open although the action has deleted or replaced them, with the programs' names.
+   * Called after the effect and before the function that `restorePoint` returns.
+   */
+  cutOffPrograms?(origin: ActionOrigin): Promise<Map<string, string[]>>;
   /** Writes the activity log's row. */
   record?(row: ActionRow): unknown;
 }
@@ -327,15 +332,22 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
   const lookForLostRefs = () => findLostRefs && despiteFailure('look for lost branches', findLostRefs);
   let unsaved: string[] | undefined;
   let lost: Awaited<ReturnType<typeof lookForLostRefs>>;
+  let cutOff: Map<string, string[]> | undefined;
   try {
     const outcome = await runIfWanted(claim, row, permission, performance.now() - since).finally(async () => {
-      [unsaved, lost] = await Promise.all([
+      [unsaved, lost, cutOff] = await Promise.all([
         findUnsaved && despiteFailure('unsaved changes', findUnsaved),
         lookForLostRefs(),
+        tellEnd && !continues(action) ? findCutOff(claim) : undefined,
       ]);
     });
-    const told = outcome && unsaved?.length ? withUnsaved(outcome, unsaved) : outcome;
-    return told && lost?.length ? withLostRefs(told, lost) : told;
+    const told = {
+      ...(unsaved?.length && { not_undoable: notUndoable(unsaved) }),
+      ...(lost?.length && { lost_refs: lostRefs(lost) }),
+      ...(cutOff?.size && { cut_off: cutOffFrom(cutOff) }),
+    };
+    const isMore = Object.keys(told).length > 0;
+    return outcome && isMore ? { ...outcome, result: { ...outcome.result, ...told } } : outcome;
   } finally {
     // not awaited: the report needn't wait until the changed files are listed
     if (tellEnd) void effectEnded(action).then(() => despiteFailure('changes of a step', tellEnd));
@@ -353,18 +365,15 @@ async function runIfWanted(claim: Claim, row: KindRow, permission: Permission, w
 }
 
 /** Tells the agent which files changed that the owner can't restore. */
-function withUnsaved(outcome: Outcome, paths: string[]): Outcome {
-  const not_undoable = {
-    files: paths.slice(0, MOST_UNSAVED),
-    count: paths.length,
-    note: 'These files were changed or deleted while the command ran, and the app has no earlier version of them, so the owner cannot undo this. If the command did it, tell the owner.',
-  };
-  return { ...outcome, result: { ...outcome.result, not_undoable } };
-}
+const notUndoable = (paths: string[]) => ({
+  files: paths.slice(0, MOST_UNSAVED),
+  count: paths.length,
+  note: 'These files were changed or deleted while the command ran, and the app has no earlier version of them, so the owner cannot undo this. If the command did it, tell the owner.',
+});
 
 /** Tells the agent which branches, tags and stashes are gone, each with the commit from which it can be made again. */
-function withLostRefs(outcome: Outcome, lost: { repository: string; point: string; lines: string[] }[]) {
-  const lost_refs = lost.map(({ repository, point, lines }) => ({
+const lostRefs = (lost: { repository: string; point: string; lines: string[] }[]) =>
+  lost.map(({ repository, point, lines }) => ({
     repository,
     refs: lines.slice(0, MOST_UNSAVED),
     count: lines.length,
@@ -374,8 +383,13 @@ function withLostRefs(outcome: Outcome, lost: { repository: string; point: strin
         : 'No restore point has them; git keeps the commits only for a while.'
     } Unless the owner wanted them deleted, tell the owner.`,
   }));
-  return { ...outcome, result: { ...outcome.result, lost_refs } };
-}
+
+/** Tells the agent which programs need a restart, since only then do they write to the new files. */
+const cutOffFrom = (programs: Map<string, string[]>) => ({
+  files: [...programs.keys()].slice(0, MOST_UNSAVED),
+  programs: [...new Set([...programs.values()].flat())],
+  note: 'These programs still have the earlier files open, which the command has deleted or replaced. What they write is in none of the present files, so it will be missing. Restart them, or tell the owner.',
+});
 
 async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {
   trail.subject = cut(row.subject(action), 200);
@@ -545,6 +559,9 @@ function watchUnsaved({ action, ownerFiles }: Claim, { request }: Asked) {
     PROGRAM_KINDS.has(kind) && !onlyReads ? ownerFiles.unsaved?.(originOf(action), command) : undefined,
   );
 }
+
+const findCutOff = ({ action, ownerFiles }: Claim) =>
+  despiteFailure('look for programs', () => ownerFiles.cutOffPrograms?.(originOf(action)));
 
 async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Outcome> {
   claim.hasStarted = true;

@@ -23,6 +23,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { GROUP_MARK } from '../foundation/process-identity.ts';
 import type { RestoreResult } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
@@ -31,7 +32,7 @@ import { changes } from './conversation-changes.ts';
 import { undo } from './undo-change.ts';
 import { copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
-import { lackedByPoints, watchStep } from './step-watch.ts';
+import { cutOffPrograms, lackedByPoints, watchStep } from './step-watch.ts';
 import { choose } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -317,7 +318,7 @@ const hasOtherDisk = existsSync('/dev/shm') && statSync('/dev/shm').dev !== stat
  * Starts a shop that isn't a child of this process, and returns its id. On SIGUSR1 it takes an order for rolls. It closes
  * its database once there is a file "end".
  */
-async function startShop(folder: string, mode = 'WAL', locks = 'NORMAL'): Promise<number> {
+async function startShop(folder: string, mode = 'WAL', locks = 'NORMAL', more = {}): Promise<number> {
   const shop = `import os, sqlite3, signal, time
 shop = sqlite3.connect('shop.db', isolation_level=None)
 shop.execute('PRAGMA locking_mode=${locks}')
@@ -329,7 +330,8 @@ signal.signal(signal.SIGUSR1, take)
 open('open', 'w').close()
 while not os.path.exists('end'): time.sleep(.05)`;
   const run = ['-c', `/usr/bin/python3 -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
-  const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+  const env = { ...process.env, ...more };
+  const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8', env }));
   onTestFinished(() => {
     if (existsSync(`/proc/${pid}`)) process.kill(pid, 'SIGKILL');
   });
@@ -430,12 +432,31 @@ test.runIf(hasPython)(
   },
 );
 
+test.runIf(hasPython && process.platform === 'linux').each([
+  ['cp shop.db new; echo x >> new; mv new shop.db', true],
+  ['rm shop.db', true],
+  ['mv shop.db other.db', false],
+  ['sed -i s/colour/color/ page shop.db', false],
+])(
+  'an agent learns which programs its command has cut off from their files: %s',
+  async (command, isCutOff) => {
+    const { folder, at } = await makePlace({ page: 'our colour' });
+    await startShop(folder, 'DELETE');
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+    const programs = isCutOff ? [[at('shop.db'), ['python3']]] : [];
+    expect([...(await cutOffPrograms(origin))]).toEqual(programs);
+    await end?.();
+  },
+);
+
 const waysBack = [
   ['restore', 'rm shop.db*'],
   ['undo', 'rm shop.db*'],
   ['restore', 'mkdir old; mv shop.db* old'],
   ['undo', 'mkdir old; mv shop.db* old'],
   ['restore', 'sed -i s/bread/cake/ shop.db*'],
+  ['restore, shop started by an agent', 'rm shop.db*'],
   ['restore on another disk', 'rm shop.db*'],
   ['restore on another disk', 'rm shop.db-*'],
   ['restore on another disk', 'cp shop.db copy; mv copy shop.db'],
@@ -445,7 +466,8 @@ test.runIf(hasPython).each(waysBack.filter(([way]) => hasOtherDisk || !way.inclu
   'orders that a shop takes after an agent has cut it off from its database come back (%s after %s)',
   async (way, command) => {
     const { folder, at } = await (way.includes('disk') ? placeOnOtherDisk() : makePlace({ page: 'old' }));
-    const pid = await startShop(folder);
+    const byAgent = way.includes('by an agent') ? { [GROUP_MARK]: 'earlier' } : {};
+    const pid = await startShop(folder, 'WAL', 'NORMAL', byAgent);
     const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
     execFileSync('/bin/sh', ['-c', command], { cwd: folder });
     await end?.();

@@ -23,8 +23,11 @@ const COMMON_MARKS = [
 ];
 /** Folders of Bazaar, Jujutsu, Pijul and Darcs. Git, Mercurial and Subversion are handled by other modules. */
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
-/** Files among restic's backups. As with other such programs, each backup uses data that earlier ones have stored. */
-const BACKUP = /^(.*[/\\])?(keys|snapshots)[/\\][\da-f]{64}$/;
+/**
+ * Files among the backups of restic or rdiff-backup. As with other such programs, each backup uses data that earlier
+ * ones have stored.
+ */
+const BACKUP = /^(.*[/\\])?((keys|snapshots)[/\\][\da-f]{64}$|rdiff-backup-data[/\\])/;
 /**
  * The path of an e-mail or an index in Dovecot's own formats. Only the indexes tell which e-mails a mailbox has, and
  * one index may be for all mailboxes.

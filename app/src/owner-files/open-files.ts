@@ -7,7 +7,7 @@ import { lstat, lstatSync, mkdir } from '../foundation/exact-names.ts';
 import { versionOf } from '../foundation/known-replace.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
 import { openToOthers } from '../foundation/other-accounts.ts';
-import { ownersOpenFiles, ownersWriters } from '../foundation/programs-using-files.ts';
+import { openWork, ownersWriters } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { callsOneOf } from '../permissions/shell-scripts.ts';
 import { besideJournal, canAskDatabases, isDatabase, NEW_ROWS, PARTS, settleJournals } from './databases.ts';
@@ -53,7 +53,7 @@ export async function holdOpenFiles(it: Watched, point: string, isNamed: boolean
   const mostShared = isOnNetwork(it.folder) ? 0 : MOST_SHARED;
   for (const [at, rel] of it.sharedFiles.entries())
     if (at < mostShared || (await isDatabase(join(it.folder, rel)))) shared.push(join(it.folder, rel));
-  for (const place of [...(await ownersOpenFiles(it.folder)), ...(await openToOthers(shared))]) {
+  for (const place of [...(await openWork(it.folder)), ...(await openToOthers(shared))]) {
     const rel = pathBelow(it.folder, place);
     // a database's journal is held with it, but not that of an encrypted database, which looks like any other file
     const isHeldWith = besideJournal(rel) && (await isDatabase(besideJournal(place)));
@@ -80,7 +80,7 @@ export async function settleOpenDatabases(folder: string, journals?: Iterable<st
     Boolean(lstatSync(journal, { throwIfNoEntry: false })?.size) &&
     settled.get(journal) !== versionOf(journal);
   const isNeeded = !journals || [...journals].some((rel) => isUnsettled(join(folder, rel)));
-  const open = new Set(isNeeded && canAskDatabases() ? await ownersOpenFiles(folder) : []);
+  const open = new Set(isNeeded && canAskDatabases() ? await openWork(folder) : []);
   // if only one of the two is open, an agent may have replaced the database under the program that has it open, and the
   // journal may belong to the old one. Of a database that SQLite can't read, it might delete the journal
   const unsettled: string[] = [];

@@ -9,7 +9,7 @@ import { watchStep } from './step-watch.ts';
 vi.mock('../foundation/programs-using-files.ts', async (original) => ({
   ...(await original<object>()),
   holdersOf: async () => new Map(),
-  ownersOpenFiles: async () => [],
+  openWork: async () => [],
   ownersWriters: async () => new Map(),
 }));
 

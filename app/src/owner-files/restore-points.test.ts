@@ -408,6 +408,7 @@ test.each([
   'data/.bzr/format',
   'data/orders.aof.manifest',
   'data/integrity.13',
+  'data/rdiff-backup-data/mirror_metadata',
   ofRestic,
 ])('all that belongs to "%s" comes back or nothing', async (mark) => {
   const own = dirname(mark);

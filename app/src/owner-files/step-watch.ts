@@ -8,6 +8,7 @@
  */
 import { dirname, join, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { lstat } from '../foundation/exact-names.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
@@ -18,7 +19,10 @@ import {
   agentsOpenFiles,
   haveAnyEnded,
   agentsStillUse,
+  fileId,
+  filesWrittenBelow,
   othersAreIn,
+  ownersWriters,
   seePrograms,
   writtenSoFar,
 } from '../foundation/programs-using-files.ts';
@@ -26,6 +30,7 @@ import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { watchWriting } from '../foundation/writing-beside.ts';
 import { countWritten } from '../foundation/written-by-ended.ts';
+import type { ActionOrigin } from '../shared/records/action.ts';
 import { besideJournal, hasWholePages } from './databases.ts';
 import { identityOf, isDeleted, isDiskAway } from './deleted-folder.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
@@ -297,6 +302,28 @@ export async function catchUp(conversation?: string) {
       turns.take([it.folder], async () => void ([...it.running].some(isWanted) && (await findChanges(it)))),
     ),
   );
+}
+
+/**
+ * Finds the files that programs have open although a command of this conversation has just deleted or replaced them,
+ * with the programs' names. What these programs write from now on is in none of the present files.
+ */
+export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise<Map<string, string[]>> {
+  const places: string[] = [];
+  for (const { folder, held, running } of watched.values())
+    if ([...running].some((step) => step.conversation_id === conversation_id))
+      for (const [rel, path] of held)
+        if (await isApart(join(folder, rel), path)) places.push(join(folder, rel));
+  if (!places.length) return new Map();
+  // afterwards, files of which a command has only put copies in place are there again
+  await catchUp(conversation_id);
+  const programs = await ownersWriters(places, { isDeleted: true });
+  for (const place of programs.keys()) {
+    const present = await lstat(place).catch(() => undefined);
+    const isBack = present && (await filesWrittenBelow(dirname(place))).has(fileId(present));
+    if (isBack) programs.delete(place);
+  }
+  return programs;
 }
 
 /** Notes that the app itself has written a file. Otherwise the change would count as one by a running program. */
