@@ -46,6 +46,9 @@ import {
   PAUSE_MS,
 } from './point-store.ts';
 
+/** For how long a command may wait until no program writes to a database. */
+const MOST_TRYING_MS = 1000;
+
 /** A set of files in which nothing was written for this long can be copied. */
 const RECENT_MS = 1000;
 
@@ -430,7 +433,8 @@ async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: s
     const isAtRest = seen.every(({ mtimeMs }) => mtimeMs < lookedAt - CLOCK_STEP_MS);
     return isHeld || (isAtRest && isDeepStrictEqual(await look(), seen)) ? seen : undefined;
   }
-  for (let tries = 0; tries < MOST_TRIES; tries++) {
+  const since = performance.now();
+  for (let tries = 0; tries < MOST_TRIES && performance.now() - since < MOST_TRYING_MS; tries++) {
     const copied = await copy(false).catch(() => undefined); // a journal may vanish meanwhile
     if (copied) return copied;
     await sleep(PAUSE_MS);
