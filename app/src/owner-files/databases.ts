@@ -52,11 +52,17 @@ def is_kept(database): # by a program that lets nobody even read, as some librar
     except sqlite3.OperationalError: time.sleep(.01)
   return True
 
-def settle(database): # as far as others let it
+def settle(path): # as far as others let it
+  database = connect(path)
   database.execute('PRAGMA busy_timeout = 0')
-  for way in ('PASSIVE', 'TRUNCATE'): # the second one locks the database, so it finds nothing left to move
+  def move(way):
     try: database.execute('PRAGMA wal_checkpoint(' + way + ')').fetchall()
     except sqlite3.Error: pass
+  for _ in range(4):
+    move('PASSIVE') # locks out nobody
+    journal = path + b'-wal'
+    if os.path.exists(journal) and time.time() - os.path.getmtime(journal) < .05: time.sleep(.05)
+    else: return move('TRUNCATE') # locks the database, but finds nothing left to move
 
 def saved(path, scratch):
   journals = [end for end in (b'-wal', b'-journal') if os.path.exists(path + end)]
@@ -155,9 +161,10 @@ if act == 'fold':
 if act == 'restore':
   database = connect(other)
   saved(one, scratch).backup(database)
-  settle(database)
+  database.close()
+  settle(other)
 if act == 'settle':
-  for path in paths: settle(connect(bytes.fromhex(path)))
+  for path in paths: settle(bytes.fromhex(path))
 if act in ('compare', 'rows', 'columns'):
   is_open = sys.stdin.read()
   present = still(other, scratch + b'-2') or connect(other) if is_open else saved(other, scratch + b'-2')

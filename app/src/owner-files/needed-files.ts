@@ -260,9 +260,13 @@ async function leftOfUnsaved<File extends Change>(taken: File[], _: Change[], { 
   return needed;
 }
 
+/** The lists by which `mbsync` and Nextcloud's client know what was there at the last synchronization. */
+const SYNCHRONIZED = /(^|[/\\])(\.mbsyncstate|\._?sync_\w+\.db)(-wal|-shm)?$/;
+
 /**
- * Files that have got e-mails or commits from elsewhere, such as a mail server. None when the owner takes back a
- * restore: the restore point from which it brought back the files still has them.
+ * Files that have got e-mails or commits from elsewhere, such as a mail server, and lists of what is there too: by an
+ * earlier list, the next synchronization would delete the files that a restore has brought back. None when the owner
+ * takes back a restore: the restore point from which it brought back the files still has them.
  */
 async function fromElsewhere<File extends Change>(
   taken: File[],
@@ -271,7 +275,8 @@ async function fromElsewhere<File extends Change>(
 ) {
   if (!point || isOfUndo(point)) return [];
   const fetched = await withFetchedCommits(taken, staying, { folder, point });
-  return [...(await withOnlyLetters(taken)), ...fetched];
+  const lists = taken.filter(({ does, present }) => does === 'replace' && SYNCHRONIZED.test(present));
+  return [...(await withOnlyLetters(taken)), ...fetched, ...lists];
 }
 
 /** Files that let git store others through a program such as Git LFS: its list of them, and hooks. */

@@ -727,7 +727,7 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   expect(readFolder(folder)).toEqual({ 1: 'mill', 2: 'bank', 3: 'shop' });
 });
 
-test('letters that an agent has fetched are asked about, but not those that it has only moved', async () => {
+test('letters that an agent has fetched are asked about, and the list of what is on the server, but not moved ones', async () => {
   const letter = (text: string) => `Received: from mill.example\nMessage-ID: <${text}>\n\nOrder\n`;
   const box = (...all: string[]) => all.map((text) => `From mill\n${letter(text)}\n`).join('');
   const { at, folder, agentRuns, planOf, newest } = await setUp({
@@ -735,16 +735,17 @@ test('letters that an agent has fetched are asked about, but not those that it h
     'inbox/3': letter('3'),
     Bills: box('a', 'b'),
     Mill: box('c', 'd'),
+    '.mbsyncstate': '1, 3',
   });
   await agentRuns(() => {
-    fillFolder(folder, { 'inbox/2': letter('2'), 'archive/': '', report: 'by Maya' });
+    fillFolder(folder, { 'inbox/2': letter('2'), 'archive/': '', report: 'by Maya', '.mbsyncstate': '2' });
     renameSync(at('inbox/1'), at('archive/1'));
     rmSync(at('inbox/3'));
     fillFolder(folder, { Bills: box('b', 'new'), 'Old bills': box('a'), Mill: box('d'), Old: box('c') });
   });
   const asked = async () =>
     (await planOf(await newest())).flatMap(({ rel, yours }) => (yours ? `${rel} ${yours}` : []));
-  expect(await asked()).toEqual(['Bills maybe', 'inbox/2 maybe', 'Old bills maybe']);
+  expect(await asked()).toEqual(['.mbsyncstate maybe', 'Bills maybe', 'inbox/2 maybe', 'Old bills maybe']);
   expect(await undo(talk, at('Bills'))).toEqual({ ok: false, reason: 'needed' });
   expect(await undo(talk, at('Old'))).toMatchObject({ ok: true });
   await restore(await newest());
