@@ -330,25 +330,27 @@ test('files that were committed through a program such as Git LFS can still be r
   expect(run('git config user.name || echo none')).toBe('none\n');
 });
 
-test('the history that an agent has rewritten comes back beside what the owner has committed since', async () => {
-  const { run, takePoint, restoreProposed, agentRuns } = await setUp();
-  run('git commit -q -m Mine; git symbolic-ref -d refs/also; git stash drop -q');
-  run('git for-each-ref --format="delete %(refname)" | grep -v main | git update-ref --stdin');
-  const id = await takePoint();
-  // as `git filter-repo` does
-  await agentRuns(
-    id,
-    `old=$(git rev-parse HEAD); new=$(git commit-tree HEAD^{tree} -m Rewritten); git update-ref refs/heads/main $new
-    git replace $old $new; rm -f .git/ORIG_HEAD
-    git reflog expire --expire=now --all; git gc -q --prune=now`,
-  );
-  run(`git ${COMMIT} Later`);
-  await restoreProposed(id);
-  expect(run('git log --format=%s main')).toBe('Later\nRewritten\n');
-  expect(run('git log --format=%s $(git branch --list --format="%(refname)" "main-*")')).toBe(
-    'Mine\nLibrary\nBegin\n',
-  );
-});
+test.each(['since', 'while the command ran for long'])(
+  'the history that an agent has rewritten comes back beside what the owner has committed %s',
+  async (when) => {
+    const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+    run('git commit -q -m Mine; git symbolic-ref -d refs/also; git stash drop -q');
+    run('git for-each-ref --format="delete %(refname)" | grep -v main | git update-ref --stdin');
+    const id = await takePoint();
+    // as `git filter-repo` does
+    const rewrite = `old=$(git rev-parse HEAD); new=$(git commit-tree HEAD^{tree} -m Rewritten); git update-ref refs/heads/main $new
+      git replace $old $new; rm -f .git/ORIG_HEAD
+      git reflog expire --expire=now --all; git gc -q --prune=now`;
+    const isSince = when === 'since';
+    await agentRuns(id, isSince ? rewrite : `${rewrite}; sleep 3.1; git ${COMMIT} Later`);
+    if (isSince) run(`git ${COMMIT} Later`);
+    await restoreProposed(id);
+    expect(run('git log --format=%s main')).toBe('Later\nRewritten\n');
+    expect(run('git log --format=%s $(git branch --list --format="%(refname)" "main-*")')).toBe(
+      'Mine\nLibrary\nBegin\n',
+    );
+  },
+);
 
 test.each(['mv tree moved', 'git worktree move tree moved'])(
   'a second working tree shares nothing with the one in which the owner has worked on after "%s"',
