@@ -29,6 +29,7 @@ import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
 import { changes } from './conversation-changes.ts';
+import { whileHeld } from './databases.ts';
 import { undo } from './undo-change.ts';
 import { copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
@@ -379,6 +380,20 @@ test.runIf(hasPython)(
     const numbers = ordersIn(folder).split(' ').map(Number);
     expect(numbers.length).toBeGreaterThan(10);
     expect(numbers).toEqual(numbers.map((_, at) => at + 1));
+  },
+);
+
+test.runIf(hasPython)(
+  'nobody waits for the lock of a database that has ended because copying took too long',
+  async () => {
+    const { folder } = await openShop('DELETE');
+    const work = async (isHeld: () => boolean) => {
+      const wasHeld = isHeld();
+      execFileSync('/usr/bin/pkill', ['-9', '-P', String(process.pid), '-f', 'BEGIN IMMEDIATE']);
+      await expect.poll(isHeld).toBe(false);
+      return wasHeld;
+    };
+    expect(await whileHeld(`${folder}/shop.db`, work)).toBe(true);
   },
 );
 

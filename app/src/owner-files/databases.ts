@@ -321,18 +321,20 @@ export async function dropJournals(path: string) {
 
 /**
  * Locks the database while `work` copies first its file and then its journals. Programs can go on writing only if they
- * use a "-wal" journal. `isHeld` is false if the database couldn't be locked.
+ * use a "-wal" journal. `isHeld` is false if the database couldn't be locked, or no longer is because copying has taken
+ * too long.
  */
-export async function whileHeld<Result>(path: string, work: (isHeld: boolean) => Promise<Result>) {
+export async function whileHeld<Result>(path: string, work: (isHeld: () => boolean) => Promise<Result>) {
   const child = start('hold', [path]);
   const said = child && createInterface(child.stdout)[Symbol.asyncIterator]().next();
   const answer = await said?.catch(() => undefined);
+  const isRunning = () => child !== undefined && child.exitCode === null && child.signalCode === null;
   try {
-    return await work(answer?.value === 'held');
+    return await work(() => answer?.value === 'held' && isRunning());
   } finally {
-    if (child && child.exitCode === null) {
-      child.stdin.end();
-      await once(child, 'close');
+    if (isRunning()) {
+      child!.stdin.end();
+      await once(child!, 'close');
     }
   }
 }

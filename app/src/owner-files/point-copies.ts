@@ -424,18 +424,18 @@ async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: s
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
     return found.flatMap((file, at) => (file ? { rel: parts[at]!, ...factsOf(file) } : []));
   };
-  async function copy(isHeld: boolean) {
+  async function copy(isHeld: () => boolean) {
     const lookedAt = Date.now();
     const seen = await look();
     for (const part of parts) await rm(copyOf(part), { force: true });
     for (const file of seen) await copyWithTime(join(folder, file.rel), copyOf(file.rel), file);
     // a program may have been moving data between the files, and a change right after the look may have the same time
     const isAtRest = seen.every(({ mtimeMs }) => mtimeMs < lookedAt - CLOCK_STEP_MS);
-    return isHeld || (isAtRest && isDeepStrictEqual(await look(), seen)) ? seen : undefined;
+    return isHeld() || (isAtRest && isDeepStrictEqual(await look(), seen)) ? seen : undefined;
   }
   const since = performance.now();
   for (let tries = 0; tries < MOST_TRIES && performance.now() - since < MOST_TRYING_MS; tries++) {
-    const copied = await copy(false).catch(() => undefined); // a journal may vanish meanwhile
+    const copied = await copy(() => false).catch(() => undefined); // a journal may vanish meanwhile
     if (copied) return copied;
     await sleep(PAUSE_MS);
   }
