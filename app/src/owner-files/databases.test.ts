@@ -22,6 +22,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
+import { processesOn } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { GROUP_MARK } from '../foundation/process-identity.ts';
 import type { RestoreResult } from '../shared/records/restore.ts';
@@ -389,7 +390,7 @@ test.runIf(hasPython)(
     const { folder } = await openShop('DELETE');
     const work = async (isHeld: () => boolean) => {
       const wasHeld = isHeld();
-      execFileSync('/usr/bin/pkill', ['-9', '-P', String(process.pid), '-f', 'BEGIN IMMEDIATE']);
+      for (const { pid } of processesOn(Buffer.from(folder).toString('hex'))) process.kill(pid, 'SIGKILL');
       await expect.poll(isHeld).toBe(false);
       return wasHeld;
     };
