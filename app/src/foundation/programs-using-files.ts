@@ -152,7 +152,7 @@ export async function writersOf(file: string): Promise<string[]> {
  * started a program for the owner, such as a shop's server. Only the logs of such programs don't count.
  */
 export async function openWork(folder: string): Promise<string[]> {
-  const files = await openFilesBelow(folder, (pid) => Number(pid) !== process.pid, isOfOwner);
+  const files = await openFilesBelow(folder, (pid) => wasStartedByApp(pid) || isOfOwner(pid), isOfOwner);
   return [...files].flatMap(([path, isLog]) => (isLog ? [] : path));
 }
 
@@ -207,8 +207,8 @@ export const fileId = ({ dev, ino }: Pick<Stats, 'dev' | 'ino'>) => `${dev} ${in
 
 /**
  * The files that the owner's own programs have open for writing, with the programs' names. With `before`, only programs
- * that have written anything since; with `isDeleted`, those that go on writing to a deleted or replaced file. What these
- * write would be lost whoever has started them, so programs that agents have started count too.
+ * that have written anything since. With `isDeleted`, only those that go on writing to a deleted or replaced file, and
+ * agents' programs too: what is written there would be lost, whoever has started the program.
  */
 export async function ownersWriters(
   files: Iterable<string>,

@@ -388,7 +388,7 @@ const lostRefs = (lost: { repository: string; point: string; lines: string[] }[]
 const cutOffFrom = (programs: Map<string, string[]>) => ({
   files: [...programs.keys()].slice(0, MOST_UNSAVED),
   programs: [...new Set([...programs.values()].flat())],
-  note: 'These programs still have the earlier files open, which the command has deleted or replaced. What they write is in none of the present files, so it will be missing. Restart them, or tell the owner.',
+  note: 'These programs still have the earlier files open, which the command has deleted or replaced. What they write is in none of the present files, so it will be missing. Restart those that you have started yourself, and tell the owner about the others.',
 });
 
 async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {

@@ -71,6 +71,8 @@ def saved(path, scratch):
   return connect(scratch)
 
 def still(path, scratch): # a copy made while nobody writes: a lock would make the next order of a simple shop fail
+  with open(path, 'rb') as file:
+    if file.read(19)[18:] == b'\\2': return # beside a reader, programs can go on writing
   ends = (b'', b'-wal', b'-journal')
   def look():
     found = [os.stat(path + end) if os.path.exists(path + end) else None for end in ends]

@@ -3,14 +3,17 @@
  * picture by its new name, for example, or a line or an e-mail may be nowhere else. Or an agent has converted the disk
  * of a virtual machine, and the owner has worked there since: only the machine's new settings name the new disk.
  */
-import { basename, dirname, join, relative, resolve } from 'node:path';
-import { readBeginning, readFile, readlink } from '../foundation/exact-names.ts';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { lstat, readBeginning, readFile, readlink } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
+import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { deletedByAgents } from './agents-changes.ts';
+import { realFolder } from './deleted-folder.ts';
 import { withFetchedCommits } from './fetched-commits.ts';
+import { foldersAbove, survey } from './folder-survey.ts';
 import { digestsOnce, sameContentAmong, sizeOf } from './moved-files.ts';
 import { numberedWith } from './numbered-anew.ts';
 import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
@@ -53,6 +56,7 @@ const RULES: Rule[] = [
   withContentOfOthers,
   namedByOthers,
   leadingToOldData,
+  inPlaceOfLinks,
   namedByOthers, // again, since settings that lead to new data may name more new files
   withLinesOfOthers,
   numberedWith,
@@ -228,6 +232,30 @@ async function leadingToOldData<File extends Change>(
     // if it also names new files that go, it can't stay: a website's menu would lead to missing pages
     const leads = now.length > 0 && (!(await calls(file, gone)) || (await calls(version, former)));
     if (isMoved || leads || (await calls(version, unfit))) needed.push(file);
+  }
+  return needed;
+}
+
+/**
+ * New links to folders in which something has changed since, with the files that would come back in their places. An agent
+ * may have moved the photos to a larger disk, for example, and the owner has added others there.
+ */
+async function inPlaceOfLinks<File extends Change>(taken: File[]) {
+  const needed: File[] = [];
+  const back = taken.filter(({ does }) => does === 'recreate');
+  const places = foldersAbove(back.map(placeOf));
+  for (const link of taken) {
+    if (
+      link.does !== 'remove' ||
+      !places.has(link.present) ||
+      !(await readlink(link.present).catch(() => ''))
+    )
+      continue;
+    const { ctimeMs: madeAt } = await lstat(link.present);
+    const target = await realFolder(link.present);
+    const { files } = target ? await survey(target, { entersHistory: false }) : { files: [] };
+    if (files.some(({ ctimeMs }) => ctimeMs > madeAt + CLOCK_STEP_MS))
+      needed.push(link, ...back.filter(({ present }) => present.startsWith(link.present + sep)));
   }
   return needed;
 }

@@ -17,7 +17,7 @@ import { cut } from '../shared/cut.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
 import { coverage, uncoveredPart } from './coverage.ts';
-import { besideJournal, foldJournals, isDatabase, JOURNALS, whileHeld } from './databases.ts';
+import { besideJournal, foldJournals, isDatabase, JOURNALS, usesWal, whileHeld } from './databases.ts';
 import { identityOf } from './deleted-folder.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 import {
@@ -415,9 +415,9 @@ export async function copyDatabase(folder: string, rel: string, copy: string): P
 }
 
 /**
- * Copies a database with its journals while no program writes to it. If programs write all the time, it is locked for
- * that: a program that doesn't wait until the lock is gone, such as a simple shop, would lose an order. Undefined if it
- * couldn't be locked either.
+ * Copies a database with its journals while no program writes to it, or else under a lock. Unless new rows go to a "-wal"
+ * journal, a lock is the last resort: a program that doesn't wait for it, such as a simple shop, would lose an order.
+ * Undefined if the database couldn't be locked either.
  */
 async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: string, parts: string[]) {
   const look = async () => {
@@ -434,7 +434,12 @@ async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: s
     return isHeld() || (isAtRest && isDeepStrictEqual(await look(), seen)) ? seen : undefined;
   }
   const since = performance.now();
-  for (let tries = 0; tries < MOST_TRIES && performance.now() - since < MOST_TRYING_MS; tries++) {
+  const locksNobodyOut = await usesWal(join(folder, rel)).catch(() => false);
+  for (
+    let tries = locksNobodyOut ? MOST_TRIES : 0;
+    tries < MOST_TRIES && performance.now() - since < MOST_TRYING_MS;
+    tries++
+  ) {
     const copied = await copy(() => false).catch(() => undefined); // a journal may vanish meanwhile
     if (copied) return copied;
     await sleep(PAUSE_MS);

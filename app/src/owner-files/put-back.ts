@@ -137,8 +137,8 @@ async function putBackFiles(
   }
 
   /**
-   * Removes a journal by `work`. The journal of an encrypted database is removed like any other new file, and without it
-   * the database at `rel` would count as changed since the owner's agreement.
+   * Runs `work`, which may remove the journal of a database, whose path is `rel`; empty for any other file. An encrypted
+   * database looks like any other file too, and without its journal would count as changed since the owner's agreement.
    */
   async function keepingAgreement(rel: string, work: () => Promise<void>) {
     const file = rel ? agreed?.get(rel) : undefined;

@@ -875,6 +875,27 @@ test('photos and films keep their new names if the owner has rated or subtitled 
   expect(asked).toEqual(['1.nef', '3.mp4', '4.jpg', 'baking.mp4', 'oven.nef', 'shop.jpg']);
 });
 
+test('photos stay behind the link to the disk to which an agent has moved them once the owner has added others', async () => {
+  const { at, folder, agentRuns, planOf, newest } = await setUp({ 'photos/1.jpg': 'cake', prices: 'old' });
+  const disk = fillFolder(`${folder} on a large disk`, {});
+  await agentRuns(() => {
+    renameSync(at('photos'), join(disk, 'photos'));
+    symlinkSync(join(disk, 'photos'), at('photos'));
+    fillFolder(folder, { prices: 'new' });
+  });
+  const asked = async () =>
+    (await planOf(await newest())).flatMap(({ rel, yours }) => (yours === 'maybe' ? rel : []));
+  expect(await asked()).toEqual([]);
+  await sleep(50);
+  fillFolder(join(disk, 'photos'), { 'wedding.jpg': 'a wedding' });
+  expect(await asked()).toEqual(['photos', 'photos/1.jpg']);
+  const files = await planOf(await newest());
+  const confirmed = files.map((file) => ({ ...file, ...(file.yours && { keep: true as const }) }));
+  expect(await restore(await newest(), confirmed)).toMatchObject({ ok: true });
+  expect(readFileSync(at('photos/wedding.jpg'), 'utf8')).toBe('a wedding');
+  expect(readFileSync(at('prices'), 'utf8')).toBe('old');
+});
+
 test('drawings keep their new names if the owner has made a link to them', async () => {
   const { at, agentRuns, planOf, newest } = await setUp({
     '1.gcode': 'a gear',

@@ -310,7 +310,8 @@ export async function catchUp(conversation?: string) {
  */
 export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise<Map<string, string[]>> {
   const places: string[] = [];
-  for (const { folder, held, running } of watched.values())
+  const folders = [...watched.values()].filter(({ held }) => held.size);
+  for (const { folder, held, running } of folders)
     if ([...running].some((step) => step.conversation_id === conversation_id))
       for (const [rel, path] of held)
         if (await isApart(join(folder, rel), path)) places.push(join(folder, rel));
@@ -318,10 +319,12 @@ export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise
   // afterwards, files of which a command has only put copies in place are there again
   await catchUp(conversation_id);
   const programs = await ownersWriters(places, { isDeleted: true });
+  const written = new Set<string>();
+  for (const { folder } of programs.size ? folders : [])
+    for (const id of await filesWrittenBelow(folder)) written.add(id);
   for (const place of programs.keys()) {
     const present = await lstat(place).catch(() => undefined);
-    const isBack = present && (await filesWrittenBelow(dirname(place))).has(fileId(present));
-    if (isBack) programs.delete(place);
+    if (present && written.has(fileId(present))) programs.delete(place);
   }
   return programs;
 }

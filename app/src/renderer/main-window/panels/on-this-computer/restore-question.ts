@@ -69,7 +69,7 @@ function section(
   const made = el('section');
   made.append(el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })));
   if (hint) made.append(el('p', 'muted', () => t(hint)));
-  if (files.length > 1) made.append(tickAll(made, chosen.has(files[0]!)));
+  if (files.length > 1) made.append(tickAll(made, files, chosen));
   // draws the files in groups: the browser skips the layout of groups out of sight, so even thousands appear quickly
   for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
     const group = made.appendChild(el('ul'));
@@ -90,14 +90,23 @@ function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
   return line;
 }
 
-/** A box that ticks all files of a section, or none. It clicks the box of each file, so that each box's handler runs. */
-function tickAll(section: HTMLElement, checked: boolean) {
-  const all = Object.assign(el('input'), { type: 'checkbox', checked });
-  all.onchange = () => {
-    for (const tick of section.querySelectorAll<HTMLInputElement>('li input')) {
-      if (tick.checked !== all.checked) tick.click();
-    }
+/** A box that ticks all files of a section, or none. It follows the boxes of the files. */
+function tickAll(section: HTMLElement, files: PlannedFile[], chosen: Set<PlannedFile>) {
+  const all = Object.assign(el('input'), { type: 'checkbox' });
+  const follow = () => {
+    const count = files.filter((file) => chosen.has(file)).length;
+    all.checked = count === files.length;
+    all.indeterminate = count > 0 && !all.checked;
   };
+  all.onchange = () => {
+    for (const file of files) {
+      if (all.checked) chosen.add(file);
+      else chosen.delete(file);
+    }
+    for (const tick of section.querySelectorAll<HTMLInputElement>('li input')) tick.checked = all.checked;
+  };
+  section.addEventListener('change', follow);
+  follow();
   const line = el('label');
   line.append(
     all,
