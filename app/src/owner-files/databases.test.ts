@@ -34,7 +34,7 @@ import { whileHeld } from './databases.ts';
 import { undo } from './undo-change.ts';
 import { copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
-import { cutOffPrograms, lackedByPoints, watchStep } from './step-watch.ts';
+import { catchUp, cutOffPrograms, lackedByPoints, watchStep } from './step-watch.ts';
 import { choose } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -563,10 +563,12 @@ test.runIf(hasPython && process.platform === 'linux').each([
     )?.();
     const [first] = await points.list();
     expect(await points.preview(first!.id)).not.toHaveProperty('lost'); // nobody has changed it
+    const beganAt = Date.now();
     const end = await begin();
     execFileSync('/bin/sh', ['-c', 'rm shop.db*'], { cwd: folder });
-    const isLacked = await lackedByPoints();
-    expect(isLacked(at('shop.db'))).toBe(false);
+    expect((await lackedByPoints(beganAt))(at('shop.db'))).toBe(false);
+    await catchUp();
+    expect((await lackedByPoints(beganAt))(at('shop.db'))).toBe(false);
     await end?.();
     if (state === 'open') await close();
     const [point] = await points.list();

@@ -33,6 +33,7 @@ import { countWritten } from '../foundation/written-by-ended.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import { besideJournal, hasWholePages } from './databases.ts';
 import { identityOf, isDeleted, isDiskAway } from './deleted-folder.ts';
+import { placesOfHeld } from './files-in-use.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import {
   foldersAbove,
@@ -186,10 +187,10 @@ export function pointsOfSteps(): Set<string> {
 }
 
 /**
- * Returns a test for files in the folders in which agents' programs run: whether no earlier version is kept because the
- * file didn't fit into the restore point.
+ * Returns a test for files that have changed since the time `since` in the folders in which agents' programs run:
+ * whether no earlier version is kept because the file didn't fit into the restore point.
  */
-export async function lackedByPoints(): Promise<(place: string) => boolean> {
+export async function lackedByPoints(since: number): Promise<(place: string) => boolean> {
   const lacking = new Set<string>();
   for (const { folder, running, kept, held } of watched.values()) {
     for (const step of running) {
@@ -203,6 +204,9 @@ export async function lackedByPoints(): Promise<(place: string) => boolean> {
       }
     }
   }
+  // once the deletion of an open file is recorded, the file is no longer in `held`
+  for (const places of lacking.size ? (await placesOfHeld(since)).values() : [])
+    for (const place of places) lacking.delete(place);
   return (place) => lacking.has(place);
 }
 

@@ -115,7 +115,7 @@ export async function watchUnsaved(origin: ActionOrigin, command?: string) {
     const all = places.map((place, at) => (areListed[at] ? changedIn(place, at) : []));
     const found = (await Promise.all(all).finally(drop)).flat();
     const appData = appDataFolder();
-    const isLacked = await lackedByPoints();
+    const isLacked = await lackedByPoints(beganAt);
     const isUnsavedVersion = await unsavedVersions(beganAt - REUSED_MS);
     const saved = [appData, ...savedRepositories(origin)].filter(Boolean);
     const isUnsaved = ([place, was]: [string, FileState]) =>
