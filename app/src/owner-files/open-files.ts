@@ -23,11 +23,11 @@ import type { Watched } from './watched-folder.ts';
 export const MOST_SHARED = 100;
 
 /** Programs that refuse to pack or unpack a file with two hard links, as `programName` gives them. */
-const NEED_ONE_NAME = new Set(
-  'gzip gunzip bzip bunzip pbzip lbzip xz unxz lzma unlzma compress uncompress'.split(' '),
+const NEED_ONE_NAME = 'gzip gunzip bzip bunzip pbzip lbzip xz unxz lzma unlzma compress uncompress'.split(
+  ' ',
 );
 
-/** Whether a command, or a script that it runs in the folder `cwd`, names one of the programs in `NEED_ONE_NAME`. */
+/** Whether a command, or a script that it runs in the folder `cwd`, calls one of the programs in `NEED_ONE_NAME`. */
 export const needsOneName = (command?: string, cwd?: string) => callsOneOf(NEED_ONE_NAME, command, cwd);
 
 /**

@@ -45,10 +45,16 @@ const PAGE = 4096;
 /** Programs hardly ever write smaller files through mapped memory. */
 const LARGE = 64 * 1024;
 
-/** Programs, and a subcommand of `rclone`, that exchange changes with other computers. */
-const SYNCHRONIZERS = new Set(
-  'unison bisync osync onedrive nextcloudcmd owncloudcmd freefilesync'.split(' '),
-);
+/** Programs that exchange changes with other computers. */
+const SYNCHRONIZERS = [
+  'unison',
+  'rclone bisync',
+  'osync',
+  'onedrive',
+  'nextcloudcmd',
+  'owncloudcmd',
+  'freefilesync',
+];
 
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 

@@ -29,12 +29,21 @@ export function shellScripts(command: string, cwd: string, known = new Set<strin
   return scripts;
 }
 
-/** Whether a command line, or a script that it runs in the folder `cwd`, has one of these words or programs. */
-export function callsOneOf(programs: ReadonlySet<string>, command = '', cwd = ''): boolean {
+/**
+ * Whether a command line, or a script that it runs in the folder `cwd`, calls one of these programs. "rclone bisync"
+ * stands for a program with a subcommand.
+ */
+export function callsOneOf(programs: readonly string[], command = '', cwd = ''): boolean {
   const texts = command ? [command, ...shellScripts(command, cwd)] : [];
-  return texts
-    .flatMap(commandsIn)
-    .some(({ words }) => words.some(({ text }) => programs.has(programName(text))));
+  return texts.flatMap(commandsIn).some(({ words }) => {
+    const names = words.flatMap(({ text }) => (/^(-|\w+=)/.test(text) ? [] : programName(text)));
+    // after "timeout 60" and the like, any word may be the program
+    const called = WRAPPERS.has(names[0] ?? '') ? names : names.slice(0, 1);
+    return programs.some((each) => {
+      const [program = '', subcommand = program] = each.split(' ');
+      return called.includes(program) && names.includes(subcommand);
+    });
+  });
 }
 
 /** The commands of each task that a command line runs. They begin by entering the task's folder. */
