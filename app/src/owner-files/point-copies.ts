@@ -414,17 +414,14 @@ export async function copyDatabase(folder: string, rel: string, copy: string): P
   return copied !== undefined;
 }
 
-/**
- * Copies a database with its journals while no program writes to it, or else under a lock. Unless new rows go to a "-wal"
- * journal, a lock is the last resort: a program that doesn't wait for it, such as a simple shop, would lose an order.
- * Undefined if the database couldn't be locked either.
- */
+/** Copies a database with its journals. Undefined if programs never stopped writing to it and it couldn't be locked. */
 async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: string, parts: string[]) {
+  const path = join(folder, rel);
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
     return found.flatMap((file, at) => (file ? { rel: parts[at]!, ...factsOf(file) } : []));
   };
-  async function copy(isHeld: () => boolean) {
+  async function copy(isHeld = () => false) {
     const lookedAt = Date.now();
     const seen = await look();
     for (const part of parts) await rm(copyOf(part), { force: true });
@@ -433,16 +430,19 @@ async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: s
     const isAtRest = seen.every(({ mtimeMs }) => mtimeMs < lookedAt - CLOCK_STEP_MS);
     return isHeld() || (isAtRest && isDeepStrictEqual(await look(), seen)) ? seen : undefined;
   }
-  const since = performance.now();
-  const locksNobodyOut = await usesWal(join(folder, rel)).catch(() => false);
-  for (
-    let tries = locksNobodyOut ? MOST_TRIES : 0;
-    tries < MOST_TRIES && performance.now() - since < MOST_TRYING_MS;
-    tries++
-  ) {
-    const copied = await copy(() => false).catch(() => undefined); // a journal may vanish meanwhile
-    if (copied) return copied;
-    await sleep(PAUSE_MS);
+  async function copyBetweenWrites() {
+    const since = performance.now();
+    for (let tries = 0; tries < MOST_TRIES && performance.now() - since < MOST_TRYING_MS; tries++) {
+      const copied = await copy().catch(() => undefined); // a journal may vanish meanwhile
+      if (copied) return copied;
+      await sleep(PAUSE_MS);
+    }
+    return undefined;
   }
-  return whileHeld(join(folder, rel), copy);
+  const copyLocked = () => whileHeld(path, async (isHeld) => (isHeld() ? copy(isHeld) : undefined));
+  // programs can add to a "-wal" journal in spite of the lock. Without such a journal, a program that doesn't wait for the
+  // lock, such as a simple shop, would lose an order
+  return (await usesWal(path).catch(() => false))
+    ? ((await copyLocked()) ?? copyBetweenWrites())
+    : ((await copyBetweenWrites()) ?? copyLocked());
 }
