@@ -37,25 +37,42 @@ export async function otherDifferences(saved: Saved): Promise<Difference[]> {
 export async function bringBackOther(saved: Saved, difference: Difference, bringsAll: boolean) {
   const { rel } = difference;
   const path = join(saved.folder, rel);
-  const link = saved.point.links?.find((each) => each.rel === rel);
-  const pipe = saved.point.pipes?.find((each) => each.rel === rel);
-  const repository = repositoryAmong(saved.point.repositories)(rel);
+  const { links = [], pipes, repositories } = saved.point;
+  const link = links.find((each) => each.rel === rel);
+  const pipe = pipes?.find((each) => each.rel === rel);
+  const repository = repositoryAmong(repositories)(rel);
   if (pipe) {
     await makeFolder(saved.point, dirname(path));
     await makePipe(path);
     return giveTo(path, pipe);
   }
-  if (!link)
-    return repository ? bringBackRepository(saved, difference, bringsAll) : bringBackFolder(saved, rel);
-  // a link on its own, without the rest of its repository, would look like a damaged repository
-  if (repository && repository !== rel && !(await isThere(join(saved.folder, repository)))) return;
+  if (link) {
+    // a link on its own, without the rest of its repository, would look like a damaged repository
+    const isAlone = repository && repository !== rel && !(await isThere(join(saved.folder, repository)));
+    return isAlone ? undefined : bringBackLink(saved, link);
+  }
+  if (!repository) return bringBackFolder(saved, rel);
+  const inside: SavedLink[] = [];
+  for (const each of links)
+    if (each.rel.startsWith(rel + sep) && (await targetAt(join(saved.folder, each.rel))) === each.target)
+      inside.push(each);
+  await bringBackRepository(saved, difference, bringsAll);
+  // if the saved repository has taken the place of the present one, these links are gone with that
+  for (const each of inside) await bringBackLink(saved, each);
+}
+
+type SavedLink = NonNullable<Checkpoint['links']>[number];
+
+async function bringBackLink({ point, folder }: Saved, { rel, target, mtimeMs }: SavedLink) {
+  const path = join(folder, rel);
+  if ((await targetAt(path)) === target) return;
   const present = await unlessMissing(lstat(path));
   if (present?.isDirectory())
     await rmdir(path); // fails unless the folder is empty
   else if (present) await discard(path);
-  await makeFolder(saved.point, dirname(path));
-  await symlink(link.target, path);
-  if (link.mtimeMs !== undefined) await lutimes(path, link.mtimeMs / 1000);
+  await makeFolder(point, dirname(path));
+  await symlink(target, path);
+  if (mtimeMs !== undefined) await lutimes(path, mtimeMs / 1000);
 }
 
 /** Makes a named pipe, for which Node has no function. The path is handed over as bytes: it may not be UTF-8. */

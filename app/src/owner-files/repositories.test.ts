@@ -330,21 +330,43 @@ test('files that were committed through a program such as Git LFS can still be r
   expect(run('git config user.name || echo none')).toBe('none\n');
 });
 
-test.each(['since', 'while the command ran for long'])(
+/** Leaves one branch, and returns a command that rewrites its history as `git filter-repo` does. */
+function prepareRewriting(run: (script: string) => string): string {
+  run('git commit -q -m Mine; git symbolic-ref -d refs/also; git stash drop -q');
+  run('git for-each-ref --format="delete %(refname)" | grep -v main | git update-ref --stdin');
+  return `old=$(git rev-parse HEAD); new=$(git commit-tree HEAD^{tree} -m Rewritten); git update-ref refs/heads/main $new
+    git replace $old $new; rm -f .git/ORIG_HEAD
+    git reflog expire --expire=now --all; git gc -q --prune=now`;
+}
+
+test('a repository comes back with its hooks after an agent has rewritten the history', async () => {
+  const { run, look, takePoint, restore, agentRuns } = await setUp();
+  const rewrite = prepareRewriting(run);
+  const before = look();
+  const id = await takePoint();
+  await agentRuns(id, `${rewrite}; git ${COMMIT} "By the agent"`);
+  await restore(id);
+  expect(look()).toBe(before);
+});
+
+test.each(['since', 'meanwhile'])(
   'the history that an agent has rewritten comes back beside what the owner has committed %s',
   async (when) => {
-    const { run, takePoint, restoreProposed, agentRuns } = await setUp();
-    run('git commit -q -m Mine; git symbolic-ref -d refs/also; git stash drop -q');
-    run('git for-each-ref --format="delete %(refname)" | grep -v main | git update-ref --stdin');
+    const { folder, run, takePoint, restoreProposed, restore, agentRuns } = await setUp();
+    const rewrite = prepareRewriting(run);
     const id = await takePoint();
-    // as `git filter-repo` does
-    const rewrite = `old=$(git rev-parse HEAD); new=$(git commit-tree HEAD^{tree} -m Rewritten); git update-ref refs/heads/main $new
-      git replace $old $new; rm -f .git/ORIG_HEAD
-      git reflog expire --expire=now --all; git gc -q --prune=now`;
-    const isSince = when === 'since';
-    await agentRuns(id, isSince ? rewrite : `${rewrite}; sleep 3.1; git ${COMMIT} Later`);
-    if (isSince) run(`git ${COMMIT} Later`);
-    await restoreProposed(id);
+    if (when === 'since') {
+      await agentRuns(id, rewrite);
+      run(`git ${COMMIT} Later`);
+      await restoreProposed(id);
+    } else {
+      // while two agents work in a folder, any change may be somebody else's
+      const other = { owner_id: talk.owner, conversation_id: 'other' };
+      const end = await watchStep(folder, other, { id, at_ms: Date.now() });
+      await agentRuns(id, `${rewrite}; git ${COMMIT} Later`);
+      await end();
+      await restore(id);
+    }
     expect(run('git log --format=%s main')).toBe('Later\nRewritten\n');
     expect(run('git log --format=%s $(git branch --list --format="%(refname)" "main-*")')).toBe(
       'Mine\nLibrary\nBegin\n',

@@ -28,7 +28,6 @@ import { checkoutMark, INDEX, PASSING, UNDER_WAY } from './repository-marks.ts';
 import { lacksStaged } from './staged-versions.ts';
 import { changesSince } from './step-changes.ts';
 import { areSettingsBack, hasNewerBranches, settingsToKeep } from './storage-settings.ts';
-import { MOMENT_MS } from './watched-folder.ts';
 import { fileOfTree, hasOwnFolder } from './working-trees.ts';
 
 /** The `.git` folder of a repository or submodule, or that of another version control program. */
@@ -267,23 +266,24 @@ export async function isAlive(repository: Repository): Promise<boolean> {
 const LATEST = ['for-each-ref', '--sort=-committerdate', '--count=1', '--format=%(committerdate:unix)'];
 
 /**
- * Whether an agent has rewritten all commits of the repository, as with `git filter-repo`, and the owner has committed or
- * staged something there since, or may have committed while the agent's command ran for long. Without that work, the
- * saved repository can take the place of the rewritten one.
+ * Whether an agent has rewritten all commits of the repository, as with `git filter-repo`, and somebody else has committed
+ * or staged something there since, or may have committed while the agent's command ran. Without that work, the saved
+ * repository can take the place of the rewritten one.
  */
 async function hasNewHistory({ present, savedAt }: Repository): Promise<boolean> {
   const { birthtimeMs } = await stat(present);
   if (birthtimeMs > savedAt) return false;
   const mark = await checkoutMark(present);
-  const steps = await changesSince(savedAt, ({ conversation_id }) => conversation_id !== undefined);
-  const isItsMark = (folder: string, rel: string) => join(folder, rel) === join(present, CHECKOUT);
-  const left = steps.flatMap(({ folder, marks = [], began = 0 }) =>
-    marks.flatMap(([rel, its]) => (isItsMark(folder, rel) ? { its, began } : [])),
+  const committedUntil = 1000 * (Number(await gitIn(present, LATEST)) + 1);
+  const steps = await changesSince(
+    savedAt,
+    ({ conversation_id, beside, began = 0 }) =>
+      conversation_id !== undefined && !(beside && committedUntil > began),
   );
-  if (!left.some(({ its }) => its === mark)) return true;
-  const latest = 1000 * Number(await gitIn(present, LATEST));
-  const [began = 0] = left.flatMap((step) => (step.began <= latest ? step.began : [])).sort((a, b) => b - a);
-  return began > 0 && latest > began + MOMENT_MS;
+  const left = steps.flatMap(({ folder, marks = [] }) =>
+    marks.flatMap(([rel, its]) => (join(folder, rel) === join(present, CHECKOUT) ? its : [])),
+  );
+  return !left.includes(mark);
 }
 
 /** The parts of a repository that git's own commands would have to bring back to their state in the restore point. */
