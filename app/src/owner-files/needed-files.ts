@@ -13,7 +13,7 @@ import type { PlannedFile } from '../shared/records/restore.ts';
 import { deletedByAgents } from './agents-changes.ts';
 import { realFolder } from './deleted-folder.ts';
 import { withFetchedCommits } from './fetched-commits.ts';
-import { foldersAbove, survey } from './folder-survey.ts';
+import { foldersAbove, survey, type SurveyedFile } from './folder-survey.ts';
 import { digestsOnce, sameContentAmong, sizeOf } from './moved-files.ts';
 import { numberedWith } from './numbered-anew.ts';
 import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
@@ -237,8 +237,8 @@ async function leadingToOldData<File extends Change>(
 }
 
 /**
- * New links to folders in which something has changed since, with the files that would come back in their places. An agent
- * may have moved the photos to a larger disk, for example, and the owner has added others there.
+ * New links to folders in which something has changed since the link was made, with the files that would come back in the
+ * link's place. An agent may have moved the photos to a larger disk, for example, and the owner has added others there.
  */
 async function inPlaceOfLinks<File extends Change>(taken: File[]) {
   const needed: File[] = [];
@@ -253,8 +253,10 @@ async function inPlaceOfLinks<File extends Change>(taken: File[]) {
       continue;
     const { ctimeMs: madeAt } = await lstat(link.present);
     const target = await realFolder(link.present);
-    const { files } = target ? await survey(target, { entersHistory: false }) : { files: [] };
-    if (files.some(({ ctimeMs }) => ctimeMs > madeAt + CLOCK_STEP_MS))
+    const found = target ? await survey(target, { entersHistory: false }) : undefined;
+    const isNewer = ({ ctimeMs }: SurveyedFile) => ctimeMs > madeAt + CLOCK_STEP_MS;
+    // with too many files only part of the folder was read
+    if (found && (!found.complete || found.files.some(isNewer)))
       needed.push(link, ...back.filter(({ present }) => present.startsWith(link.present + sep)));
   }
   return needed;
