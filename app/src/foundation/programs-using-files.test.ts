@@ -15,6 +15,7 @@ import {
   savedByEditors,
   seePrograms,
   startedWith,
+  writersOfDeleted,
   writtenSoFar,
 } from './programs-using-files.ts';
 
@@ -218,5 +219,5 @@ test.runIf(process.platform === 'linux')('a mounted disk image is in use', async
   expect(await ownersWriters([safe, free])).toEqual(new Map([[safe, [basename(disk)]]]));
   rmSync(safe);
   expect(await ownersWriters([safe])).toEqual(new Map());
-  expect((await ownersWriters([safe], { isDeleted: true })).size).toBe(1);
+  expect((await writersOfDeleted([safe])).size).toBe(1);
 });

@@ -148,12 +148,17 @@ export async function writersOf(file: string): Promise<string[]> {
 }
 
 /**
- * The files below the folder that programs have open for writing and that may be somebody's work. An agent may have
- * started a program for the owner, such as a shop's server. Only the logs of such programs don't count.
+ * The files below the folder that programs have open for writing and that may be somebody's work. Those of agents'
+ * programs count too, except logs: an agent may have started a program for the owner, such as a shop's server.
  */
 export async function openWork(folder: string): Promise<string[]> {
-  const files = await openFilesBelow(folder, (pid) => wasStartedByApp(pid) || isOfOwner(pid), isOfOwner);
-  return [...files].flatMap(([path, isLog]) => (isLog ? [] : path));
+  const work = new Set<string>();
+  for await (const { pid, files } of openFilesBelow(folder)) {
+    const isOwners = isOfOwner(pid);
+    for (const { path, isLog } of isOwners || wasStartedByApp(pid) ? files : [])
+      if (isOwners || !isLog) work.add(path);
+  }
+  return [...work];
 }
 
 /**
@@ -161,33 +166,32 @@ export async function openWork(folder: string): Promise<string[]> {
  * only files of programs that ran already then, such as servers in the background, and that have written anything since.
  */
 export async function agentsOpenFiles(folder: string, before?: WrittenSoFar) {
-  const files = await openFilesBelow(
-    folder,
-    (pid) => wasStartedByApp(pid) && (!before || (before.has(pid) && before.get(pid) !== writtenBy(pid))),
-  );
-  return { files: new Set(files.keys()), logs: [...files].flatMap(([path, isLog]) => (isLog ? path : [])) };
+  const areLogs = new Map<string, boolean>();
+  for await (const { pid, files } of openFilesBelow(folder)) {
+    const isWanted = !before || (before.has(pid) && before.get(pid) !== writtenBy(pid));
+    for (const { path, isLog } of isWanted && wasStartedByApp(pid) ? files : [])
+      areLogs.set(path, isLog && areLogs.get(path) !== false);
+  }
+  return {
+    files: new Set(areLogs.keys()),
+    logs: [...areLogs].flatMap(([path, isLog]) => (isLog ? path : [])),
+  };
 }
 
 /**
- * Maps the files below the folder that programs have open for writing to whether each is only a log: the output of a
- * program, in a file that was emptied for it (`server > log`). What a program opens itself may be somebody's work, such
- * as a shop's orders or a document. With `needsLogs`, the logs of these programs don't count as such.
+ * The programs that have files below the folder open for writing, with these files. `isLog` tells whether a file only
+ * takes the program's output and was emptied for it (`server > log`). What a program opens itself may be somebody's
+ * work, such as a shop's orders or a document.
  */
-async function openFilesBelow(
-  folder: string,
-  isWanted: (pid: string) => boolean,
-  needsLogs: (pid: string) => boolean = () => false,
-) {
-  const files = new Map<string, boolean>();
+async function* openFilesBelow(folder: string) {
   for await (const pid of runningPrograms()) {
     const open = openFilesOf(pid).filter((file) => !DELETED.test(file.path) && isWritten(file, folder + sep));
-    for (const { path, isOutput, facts } of open.length && isWanted(pid) ? open : [])
-      files.set(
-        path,
-        files.get(path) !== false && isOutput === true && !(flagsOf(facts()) & APPENDING) && !needsLogs(pid),
-      );
+    const files = open.map(({ path, isOutput, facts }) => ({
+      path,
+      isLog: isOutput === true && !(flagsOf(facts()) & APPENDING),
+    }));
+    if (files.length) yield { pid, files };
   }
-  return files;
 }
 
 /** All files that programs of this account have open for writing below the folder, as `fileId` names them. */
@@ -207,22 +211,29 @@ export const fileId = ({ dev, ino }: Pick<Stats, 'dev' | 'ino'>) => `${dev} ${in
 
 /**
  * The files that the owner's own programs have open for writing, with the programs' names. With `before`, only programs
- * that have written anything since. With `isDeleted`, only those that go on writing to a deleted or replaced file, and
- * agents' programs too: what is written there would be lost, whoever has started the program.
+ * that have written anything since.
  */
-export async function ownersWriters(
+export const ownersWriters = (files: Iterable<string>, before?: WrittenSoFar) =>
+  writersAmong(files, ({ pid, hasOld }) => !hasOld && before?.get(pid) !== writtenBy(pid) && isOfOwner(pid));
+
+/**
+ * The deleted and replaced files to which programs go on writing, with the programs' names. Agents' programs count too:
+ * what they write there would be lost like anybody's. With `before`, only programs that have written anything since.
+ */
+export const writersOfDeleted = (
   files: Iterable<string>,
-  {
-    before,
-    isDeleted = false,
-    formerPlaces,
-  }: { before?: WrittenSoFar; isDeleted?: boolean; formerPlaces?: FormerPlaces } = {},
+  { before, formerPlaces }: { before?: WrittenSoFar; formerPlaces?: FormerPlaces } = {},
+) => writersAmong(files, ({ pid, hasOld }) => hasOld && before?.get(pid) !== writtenBy(pid), formerPlaces);
+
+async function writersAmong(
+  files: Iterable<string>,
+  isWanted: (holder: Holder) => boolean,
+  formerPlaces?: FormerPlaces,
 ) {
   const writers = new Map<string, string[]>();
   for (const [file, holders] of await holdersOf(files, formerPlaces)) {
-    const isOwners = ({ pid, writes, hasOld }: Holder) =>
-      writes && hasOld === isDeleted && before?.get(pid) !== writtenBy(pid) && (isDeleted || isOfOwner(pid));
-    const names = new Set(holders.filter(isOwners).map(({ program }) => program));
+    const wanted = holders.filter((holder) => holder.writes && isWanted(holder));
+    const names = new Set(wanted.map(({ program }) => program));
     if (names.size) writers.set(file, [...names]);
   }
   return writers;

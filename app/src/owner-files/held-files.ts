@@ -11,7 +11,7 @@ import { isThere } from '../foundation/file-errors.ts';
 import { versionOf } from '../foundation/known-replace.ts';
 import { isByProgram, isOnNetwork } from '../foundation/mounts.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
-import { fileId, filesWrittenBelow, ownersWriters } from '../foundation/programs-using-files.ts';
+import { fileId, filesWrittenBelow, writersOfDeleted } from '../foundation/programs-using-files.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { dropJournals, haveSameBytes, isDatabase, SHARED } from './databases.ts';
 import { pieceOf } from './file-sets.ts';
@@ -305,7 +305,7 @@ async function copyOne(path: string, file: OpenFile) {
   const names = [...parts.values()].map(nameOf);
   // checked before copying, so that the last copy has all that was written
   const isWritten =
-    (await ownersWriters([place], { isDeleted: true })).size > 0 ||
+    (await writersOfDeleted([place])).size > 0 ||
     // in a folder on another computer, each file may seem to belong to another account, and so to be open for ever
     (!isOnNetwork(place) && (await openForWriting(names)).size > 0);
   const seen = await stateOf(file);

@@ -22,8 +22,8 @@ import {
   fileId,
   filesWrittenBelow,
   othersAreIn,
-  ownersWriters,
   seePrograms,
+  writersOfDeleted,
   writtenSoFar,
 } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -322,7 +322,7 @@ export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise
   if (!places.length) return new Map();
   // afterwards, files of which a command has only put copies in place are there again
   await catchUp(conversation_id);
-  const programs = await ownersWriters(places, { isDeleted: true });
+  const programs = await writersOfDeleted(places);
   const written = new Set<string>();
   for (const { folder } of programs.size ? folders : [])
     for (const id of await filesWrittenBelow(folder)) written.add(id);

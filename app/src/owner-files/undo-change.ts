@@ -13,7 +13,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
-import { ownersWriters, refuseWhileOpen } from '../foundation/programs-using-files.ts';
+import { refuseWhileOpen, writersOfDeleted } from '../foundation/programs-using-files.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
@@ -335,7 +335,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     // closed the file, `before` has all of the text
     const formerPlaces = await placesOfHeld(0);
     if (!was || file.wasOpen || [...formerPlaces.values()].flat().includes(place))
-      refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true, formerPlaces }));
+      refuseWhileOpen(place, await writersOfDeleted([place], { formerPlaces }));
     if (!was) refuseWhileOpen(place, await writersOfMoved(0));
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);

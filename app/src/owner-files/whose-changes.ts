@@ -18,6 +18,7 @@ import {
   savedByEditors,
   seePrograms,
   serversHaveWritten,
+  writersOfDeleted,
 } from '../foundation/programs-using-files.ts';
 import type { Written } from '../foundation/written-by-ended.ts';
 import { callsOneOf } from '../permissions/shell-scripts.ts';
@@ -103,10 +104,10 @@ export async function noteFor(
     step;
   const files = [];
   const places = changes.map(({ rel }) => join(it.folder, rel));
-  const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
-  const stillOpen = await ownersWriters(unlinked.size ? places : [], { isDeleted: true });
+  const stillWritten = await writersOfDeleted(it.held.size ? places : [], { before });
+  const stillOpen = await writersOfDeleted(unlinked.size ? places : []);
   const openToAnybody = await writtenByAnybody([...unlinked.values()]);
-  const writtenNow = unlinked.size ? await ownersWriters(places, { before }) : new Map<string, string[]>();
+  const writtenNow = unlinked.size ? await ownersWriters(places, before) : new Map<string, string[]>();
   /** The places of new files, of which some may only have been moved, by `fileId`. */
   const newPlaces = new Map<string, string>();
   for (const { rel, was, now } of unlinked.size ? changes : []) {
@@ -181,7 +182,7 @@ export async function noteFor(
   // files that other programs have open, such as a shop's database: an order may come in during a short command
   const held = beside
     ? []
-    : [...(await ownersWriters(places, { before })).keys(), ...savedByEditors(places, await seen, before)];
+    : [...(await ownersWriters(places, before)).keys(), ...savedByEditors(places, await seen, before)];
   for (const path of held) others.add(path).add(editedBeside(path));
   if (areOthersIn) for (const path of theirs?.files ?? []) others.add(path);
   const byCommand = files.filter(({ rel }) => {
