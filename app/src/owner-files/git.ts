@@ -40,6 +40,14 @@ export async function addWorkingTree(folder: string, tree: string, branch: strin
   for (const [args, names] of ignored) await git(tree, args, names);
 }
 
+/** Lets git ignore changes to those of the files that it tracks. Paths have "/" on every system. */
+export async function ignoreChanges(tree: string, names: string[]) {
+  const tracked = names.length ? new Set((await git(tree, ['ls-files', '-z'])).split('\0')) : undefined;
+  const ignored = names.filter((name) => tracked?.has(name));
+  if (ignored.length)
+    await git(tree, ['update-index', '--skip-worktree', '-z', '--stdin'], ignored.join('\0'));
+}
+
 /** A git command and what it reads. */
 export type Order = [args: string[], input: string];
 

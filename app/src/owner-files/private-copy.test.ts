@@ -55,9 +55,16 @@ test('the copy of a git folder is the folder as it is now, on a branch that outl
       readme: 'x',
       'was-folder/x': 'x',
       'was-link': { link: outside },
+      'was-too': { link: outside },
     },
-    deleted: ['gone', 'readme', 'was-folder', 'was-link'],
-    uncommitted: { edited: 'new', README: 'x', 'was-folder': 'a file', 'was-link/file': 'inside' },
+    deleted: ['gone', 'readme', 'was-folder', 'was-link', 'was-too'],
+    uncommitted: {
+      edited: 'new',
+      README: 'x',
+      'was-folder': 'a file',
+      'was-link/file': 'inside',
+      'was-too/file': { link: '../kept' },
+    },
   });
   const [status, files] = [git(folder, 'status', '--short'), withoutGit(folder)];
 
@@ -123,6 +130,26 @@ test('changes that git ignores in the folder are not committed in the copy eithe
   expect(git(copy.path, 'status', '--short')).toEqual(['M  a']);
   expect(withoutGit(copy.path)).toEqual({ a: 'by Maya', ...secret });
 });
+
+test.each(['with', 'without'])(
+  'a link by its full path leads to the same place in the copy, %s git, and is no change there',
+  async (how) => {
+    const { folder, at } = await makePlace();
+    const files = {
+      'releases/5/page': 'Welcome',
+      'web/current': { link: at('releases/5') },
+      top: { link: folder },
+    };
+    if (how === 'with') fillGitFolder(folder, { committed: files });
+    else fillFolder(folder, files);
+    const { path } = await openCopy(talk);
+    fillFolder(path, { 'web/current/page': 'nonsense' });
+    expect(readFileSync(join(path, 'top/releases/5/page'), 'utf8')).toBe('nonsense');
+    expect(readFileSync(at('releases/5/page'), 'utf8')).toBe('Welcome');
+    expect(await copyState(talk)).toMatchObject({ ...nothing, bring: ['releases/5/page'] });
+    if (how === 'with') expect(git(path, 'status', '--short')).toEqual([' M releases/5/page']);
+  },
+);
 
 test('a file that the repository lacks is not fetched: its settings say with which program', async () => {
   const { computer, folder, at } = await makePlace();

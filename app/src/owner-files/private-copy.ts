@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, join, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { chmod, existsSync, isTextName, lstat, mkdir, rm, symlink } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
@@ -16,7 +16,7 @@ import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-compariso
 import { discard } from './discard.ts';
 import { coverage, uncoveredPart, type UncoveredFile } from './coverage.ts';
 import { CLOSED, repositoryAmong, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
-import { addWorkingTree, dropUnusedBranch, forgetWorkingTree } from './git.ts';
+import { addWorkingTree, dropUnusedBranch, forgetWorkingTree, ignoreChanges } from './git.ts';
 import {
   changePlaces,
   inTurn,
@@ -50,9 +50,10 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
     try {
       changePlaces((record) => void (record.unfinished = { ...record.unfinished, [path]: folder }));
       const branch = (await isThere(join(folder, '.git'))) ? await checkOut(folder, path) : '';
-      if (branch) await makeWayFor(files, uncovered, path);
+      if (branch) await makeWayFor({ ...found, files }, uncovered, path);
       const closed = [...found.closed, ...(await copyFiles(files, folder, path))];
-      await copyLinksAndEmptyFolders(found, folder, path);
+      const redirected = await copyLinksAndEmptyFolders(found, folder, path);
+      if (branch) await ignoreChanges(path, redirected);
       await closeFoldersAsBefore(found, path);
       const start = (await fingerprint(path)).versions;
       const left_out = await leftOut([...closed, ...uncovered.map(({ rel }) => rel)], path);
@@ -164,14 +165,16 @@ async function checkOut(folder: string, path: string): Promise<string> {
  * Deletes those files of git's checkout that are copied from the folder afterwards. Links, build folders and files too
  * large to copy stay.
  */
-async function makeWayFor(files: SurveyedFile[], uncovered: UncoveredFile[], path: string) {
+async function makeWayFor({ files, folders }: FolderSurvey, uncovered: UncoveredFile[], path: string) {
   const written = await survey(path);
   const stillLarge = new Set(uncovered.map(({ rel }) => rel));
   for (const { rel } of written.files) if (!stillLarge.has(rel)) await rm(join(path, rel));
 
-  // A committed link may stand where the folder now has files. Copying through it would write outside the copy.
-  for (const rel of new Set(files.flatMap((file) => foldersAbove(file.rel)))) {
-    if ((await unlessMissing(lstat(join(path, rel))))?.isSymbolicLink()) await rm(join(path, rel));
+  // a committed link may stand where the owner now has a folder. What is copied through it, or deleted to make way,
+  // would be outside the copy
+  for (const { rel } of folders) {
+    const present = rel ? await unlessMissing(lstat(join(path, rel))) : undefined;
+    if (present?.isSymbolicLink()) await rm(join(path, rel));
   }
   for (const { rel } of files) await rm(join(path, rel), { recursive: true, force: true });
 }
@@ -214,19 +217,28 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string): P
   return closed;
 }
 
-/** Copies empty folders, and links, except those that would lead an agent out of its copy. */
+/**
+ * Copies empty folders, and links, except those that would lead an agent out of its copy. A link that names a place in
+ * the folder by its full path leads to the same place in the copy. Returns the paths of these links, with "/" on every
+ * system.
+ */
 async function copyLinksAndEmptyFolders(found: FolderSurvey, folder: string, path: string) {
   const { links, emptyFolders } = found;
   const repositoryOf = repositoryAmong(found.repositories);
   for (const rel of emptyFolders.filter((each) => !repositoryOf(each))) {
     if (!protectionOf(join(folder, rel))) await mkdir(join(path, rel), { recursive: true });
   }
+  const redirected: string[] = [];
   for (const { rel, target } of links) {
-    if (repositoryOf(rel) || isAbsolute(target) || !staysInside(folder, rel, target)) continue;
+    if (repositoryOf(rel) || !staysInside(folder, rel, target)) continue;
+    const isFull = isAbsolute(target);
+    const place = join(folder, rel);
     await mkdir(dirname(join(path, rel)), { recursive: true });
-    await rm(join(path, rel), { force: true });
-    await symlink(target, join(path, rel));
+    await rm(join(path, rel), { recursive: true, force: true }); // maybe a folder that git has checked out
+    await symlink(isFull ? relative(dirname(place), realPath(place)) || '.' : target, join(path, rel));
+    if (isFull) redirected.push(rel.replaceAll(sep, '/'));
   }
+  return redirected;
 }
 
 /** Gives the copy's folders the modes of the owner's: a folder that an agent renames there stays closed to others. */
@@ -238,12 +250,7 @@ async function closeFoldersAsBefore({ folders }: FolderSurvey, path: string) {
 }
 
 function staysInside(folder: string, rel: string, target: string): boolean {
-  if (!isTextName(rel + target)) return !target.split(sep).includes('..');
-  return Boolean(pathBelow(folder, realPath(join(folder, rel))));
-}
-
-/** The folders above a path, the outermost first. */
-function foldersAbove(rel: string): string[] {
-  const names = rel.split(sep).slice(0, -1);
-  return names.map((_name, index) => join(...names.slice(0, index + 1)));
+  if (!isTextName(rel + target)) return !isAbsolute(target) && !target.split(sep).includes('..');
+  const place = realPath(join(folder, rel));
+  return place === folder || Boolean(pathBelow(folder, place));
 }
