@@ -451,6 +451,7 @@ test.runIf(hasPython)(
 test.runIf(hasPython && process.platform === 'linux').each([
   ['cp shop.db new; echo x >> new; mv new shop.db', true],
   ['rm shop.db', true],
+  ['rm shop.db; (exec 9> shop.db; exec sleep 9) >&- 2>&- &', true], // another program goes on with a new file
   ['mv shop.db other.db', false],
   ['sed -i s/colour/color/ page shop.db', false],
 ])(

@@ -8,7 +8,6 @@
  */
 import { dirname, join, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { lstat } from '../foundation/exact-names.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
@@ -19,8 +18,6 @@ import {
   agentsOpenFiles,
   haveAnyEnded,
   agentsStillUse,
-  fileId,
-  filesWrittenBelow,
   othersAreIn,
   seePrograms,
   writersOfDeleted,
@@ -314,23 +311,14 @@ export async function catchUp(conversation?: string) {
  */
 export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise<Map<string, string[]>> {
   const places: string[] = [];
-  const folders = [...watched.values()].filter(({ held }) => held.size);
-  for (const { folder, held, running } of folders)
+  for (const { folder, held, running } of watched.values())
     if ([...running].some((step) => step.conversation_id === conversation_id))
       for (const [rel, path] of held)
         if (await isApart(join(folder, rel), path)) places.push(join(folder, rel));
   if (!places.length) return new Map();
-  // afterwards, files of which a command has only put copies in place are there again
+  // gives programs their own files back where the command has only put copies in place, as `sed -i` does
   await catchUp(conversation_id);
-  const programs = await writersOfDeleted(places);
-  const written = new Set<string>();
-  for (const { folder } of programs.size ? folders : [])
-    for (const id of await filesWrittenBelow(folder)) written.add(id);
-  for (const place of programs.keys()) {
-    const present = await lstat(place).catch(() => undefined);
-    if (present && written.has(fileId(present))) programs.delete(place);
-  }
-  return programs;
+  return writersOfDeleted(places);
 }
 
 /** Notes that the app itself has written a file. Otherwise the change would count as one by a running program. */
