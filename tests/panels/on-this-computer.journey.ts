@@ -80,7 +80,7 @@ test("a restore names each file first, leaves the owner's own work, and can be u
 
   await point.locator('.restore-button').dblclick();
   await words(question).toMatch(
-    /Changed by you or another program: 2[^]*b\.md\s+c\.md[^]*Changed files to restore: 1\s+a\.md\s+New files to remove: 1\s+Deselect any[^]*new\.md/,
+    /Changed by you or another program: 2[^]*b\.md\s+c\.md[^]*Changed files to restore: 1\s+a\.md\s+New files to remove: 1\s+Deselect any with something that’s nowhere else, such as photos from a camera\.\s+new\.md/,
   );
   await question.getByRole('checkbox', { name: 'c.md' }).check();
   openDocument(folder, 'a.md');
@@ -113,6 +113,7 @@ test('a restore names what it could not put back, and one of a folder that is go
   const { app, folder, write, log, points, ask } = await openWork({
     'a.md': 'a',
     'list.csv': 'list',
+    'shop.dbf': 'orders',
     ...tools,
   });
   await ask('run_command', { cwd: folder, command: 'rm node_modules/oven.js; rmdir node_modules' });
@@ -121,13 +122,16 @@ test('a restore names what it could not put back, and one of a folder that is go
   await point.locator('.restore-button').click();
   await words(point).toContain('Can’t be restored without a backup: node_modules');
 
-  await write('a.md', 'by Maya');
+  for (const name of ['a.md', 'shop.dbf', 'shop.cdx']) await write(name, 'by Maya');
   rmSync(join(folder, 'list.csv'));
   fillFolder(folder, { 'list.csv/moved-in.md': 'old' });
   utimesSync(join(folder, 'list.csv/moved-in.md'), 1000, 1000);
   await point.locator('.restore-button').click();
   // the owner has changed this file, so the app doesn't tick it by itself
   await app.page.getByRole('checkbox', { name: 'list.csv' }).check();
+  // a database and its index only come back together
+  await app.page.getByRole('checkbox', { name: 'shop.cdx' }).uncheck();
+  await expect.poll(() => app.page.getByRole('checkbox', { name: 'shop.dbf' }).isChecked()).toBe(false);
   await app.page.getByRole('button', { name: 'Restore now' }).click();
   const told = /Files restored: 1 · Removed: 0[^]*Couldn’t restore \(1\): list\.csv/;
   await words(point).toMatch(told);

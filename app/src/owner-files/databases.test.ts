@@ -532,7 +532,7 @@ test.runIf(hasPython && process.platform === 'linux').each([
     const [point] = (await points.list()).reverse();
     const plan = await points.preview(point!.id);
     const files = plan.ok ? plan.files : [];
-    const replaced = { rel: 'shop.db', does: 'replace', seen: expect.any(String) };
+    const replaced = { rel: 'shop.db', does: 'replace', fileSet: 'shop.db', seen: expect.any(String) };
     expect(files.find(({ rel }) => rel === 'shop.db')).toEqual(replaced);
     const result = await points.restore(point!.id, files);
     expect(result).toMatchObject({ ok: true });

@@ -16,9 +16,12 @@ const TOOLS_FOLDERS: ToolsFolder[] = [
   { names: /^target$/, beside: /^(Cargo\.toml|pom\.xml)$/ },
   { names: /^\.gradle$/, beside: /^(build|settings)\.gradle(\.kts)?$/ },
   { names: /^__pycache__$/, beside: /\.py$/ },
-  { names: /^\.?venv$/, beside: /^(requirements.*\.txt|pyproject\.toml|Pipfile|setup\.py)$/ },
   {
-    names: /^(dist|build|out|bin|obj|vendor|coverage|\.cache|\.pytest_cache)$/,
+    names: /^(\.?venv|\.pytest_cache)$/,
+    beside: /^(requirements.*\.txt|pyproject\.toml|Pipfile|setup\.py)$/,
+  },
+  {
+    names: /^(dist|build|out|bin|obj|vendor|coverage|\.cache)$/,
     beside: PROJECT,
     ifIgnored: true,
   },
@@ -35,3 +38,7 @@ export function madeByTools(name: string, beside: readonly string[]): 'yes' | 'i
   if (!row) return 'no';
   return row.ifIgnored ? 'if ignored' : 'yes';
 }
+
+/** Whether a folder that seems to be a tool's may hold the owner's files all the same, such as invoices in "out". */
+export const mayHoldOwnFiles = (name: string) =>
+  TOOLS_FOLDERS.some((row) => row.ifIgnored && row.names.test(name));

@@ -1,6 +1,6 @@
 /** Finds the files, folders and repositories that are newer than a restore point and that a restore removes. */
-import { dirname, join } from 'node:path';
-import { lstat, lstatIfThere, stat } from '../foundation/exact-names.ts';
+import { basename, dirname, join } from 'node:path';
+import { entriesOf, lstat, lstatIfThere, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
@@ -18,11 +18,15 @@ import {
 } from './folder-survey.ts';
 import { wasThere } from './links-and-folders.ts';
 import { refFolders } from './git-history.ts';
+import { mayHoldOwnFiles } from './made-by-tools.ts';
 import { madeByAgents } from './agents-changes.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
 import { MOST_AT_ONCE, stateOf } from './saved-file-state.ts';
 import { changeTimesSince } from './step-changes.ts';
+
+/** In a tool's folder with more files and folders, it isn't checked whether one of the further ones has changed. */
+const MOST_CHECKED = 50_000;
 
 export interface RemovalPlan {
   remove: string[];
@@ -31,7 +35,7 @@ export interface RemovalPlan {
   /** Repositories made after the restore point was taken. */
   repositories: string[];
   left_alone: number;
-  /** What the restore point couldn't hold and has changed or disappeared since: see `lostPart`. */
+  /** What the restore point doesn't hold and has changed or disappeared since: see `lostPart`. */
   lost: string[];
   remove_skipped?: RemovalBlock;
 }
@@ -104,7 +108,10 @@ async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> 
   return found;
 }
 
-/** Files that the restore point couldn't hold and that have changed or disappeared since. */
+/**
+ * What the restore point doesn't hold and has changed or disappeared since: files that didn't fit, and folders that a
+ * tool can make again. Such a folder only counts as changed if it may hold the owner's files.
+ */
 async function lostSince({ point, folder }: Restorable): Promise<string[]> {
   const lost: string[] = [];
   const timeOf = await changeTimesSince(point.at_ms);
@@ -114,7 +121,34 @@ async function lostSince({ point, folder }: Restorable): Promise<string[]> {
     const changedAt = present?.isFile() ? timeOf(place, present.ctimeMs) : await lastChangeOfRefs(place);
     if (!present || isAfter(changedAt, point.at_ms)) lost.push(rel);
   }
+  const hasChanged = (place: string, ctimeMs: number) => isAfter(timeOf(place, ctimeMs), point.at_ms);
+  for (const rel of point.remade ?? []) {
+    const place = join(folder, rel);
+    const isLost = mayHoldOwnFiles(basename(rel))
+      ? await mayDiffer(place, hasChanged)
+      : !(await isThere(place));
+    if (isLost) lost.push(rel);
+  }
   return lost;
+}
+
+/**
+ * Whether anything in a folder may have changed, been added or been deleted. Ends at the first change. True also if that
+ * can't be told, because the folder can't be read or has too many files.
+ */
+async function mayDiffer(
+  folder: string,
+  hasChanged: (place: string, ctimeMs: number) => boolean,
+): Promise<boolean> {
+  const places = [folder];
+  for (const place of places) {
+    const found = await lstatIfThere(place).catch(() => undefined);
+    if (!found || hasChanged(place, found.ctimeMs)) return true;
+    const entries = found.isDirectory() ? await entriesOf(place).catch(() => undefined) : [];
+    if (!entries || places.length + entries.length > MOST_CHECKED) return true;
+    for (const { name } of entries) places.push(join(place, name));
+  }
+  return false;
 }
 
 /** When a repository last got or lost a commit, branch, tag or stash; 0 for other folders. */
@@ -124,18 +158,14 @@ async function lastChangeOfRefs(repository: string): Promise<number> {
   return Math.max(0, ...found.map((each) => each?.ctimeMs ?? 0));
 }
 
-/**
- * What the owner is told of `lost` files, and of folders such as `node_modules` that have disappeared: a tool can make
- * them again, but a restore can't. `newer` has the files that come back although the restore point lacks them.
- */
-export async function lostPart(
-  { point, folder }: Restorable,
+/** What the owner is told of `lost`. `newer` has the files that come back although the restore point lacks them. */
+export function lostPart(
+  { point }: Restorable,
   lost: string[],
   newer: ReadonlyMap<string, string>,
-): Promise<{ lost?: Uncovered }> {
+): { lost?: Uncovered } {
   const left = lost.filter((rel) => !newer.has(rel) && !newer.has(databaseBeside(rel)));
   const names = namesOfFileSets(left, point.excluded);
-  for (const rel of point.remade ?? []) if (!(await isThere(join(folder, rel)))) names.push(rel);
   const uncovered = uncoveredPart(names, point.excluded_complete);
   return uncovered ? { lost: uncovered } : {};
 }

@@ -280,7 +280,7 @@ export async function planRestore(
     does === 'remove' && filled.has(rel) && lstatSync(join(folder, rel))?.isDirectory();
   return {
     ...plan,
-    ...(await lostPart(target, lost, newer)),
+    ...lostPart(target, lost, newer),
     files: planned.filter((file) => !isNeeded(file)),
     databases,
     newer,
@@ -312,8 +312,8 @@ async function asNewRepositories(
 }
 
 /**
- * Marks files alike that are useless without each other (`file-sets.ts`): if one may have the owner's work, its whole
- * set is marked like it.
+ * Notes which files are useless without each other (`file-sets.ts`), and marks them alike: if one may have the owner's
+ * work, its whole set is marked like it.
  */
 function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
   const belongsTo = restoredTogether([...saved, ...files.map(({ rel }) => rel)]);
@@ -325,8 +325,8 @@ function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] 
   }
   return files.map((file) => {
     const { rel, does, seen } = file;
-    const shared = marks.get(belongsTo(rel) ?? '\0');
-    return shared ? { rel, does, seen, ...shared } : file;
+    const fileSet = belongsTo(rel);
+    return fileSet === undefined ? file : { rel, does, seen, fileSet, ...marks.get(fileSet) };
   });
 }
 

@@ -419,6 +419,8 @@ test.each([
   fillFolder(folder, now);
   const plan = await points.preview(id);
   const files = plan.ok ? plan.files : [];
+  const { fileSet = 'missing' } = files[0] ?? {};
+  expect(files.map((file) => file.fileSet)).toEqual([fileSet, fileSet, undefined]);
   const one = files.map((file) => ({ ...file, ...(file.rel === `${own}/wal` && { keep: true as const }) }));
   expect(await points.restore(id, one)).toMatchObject({ ok: false, failed_count: 1 });
   expect(readFolder(folder)).toEqual({ ...now, page: 'old' });
@@ -503,6 +505,23 @@ test('a restore names a repository that was too large for the point, once a bran
   expect(await restore(id)).not.toHaveProperty('lost');
   rmSync(at('.git/refs/heads/offer'));
   expect(await restore(id)).toMatchObject({ lost: { names: ['.git'], count: 1 } });
+});
+
+test('changes in output folders are named, as these may hold invoices, but not those in a tool’s own folder', async () => {
+  const outputs = ['bin', 'build', 'dist', 'obj', 'out'];
+  const invoices = [...outputs, 'node_modules'].map((name) => [`${name}/2026/1`, 'invoice']);
+  const ignored = { '.gitignore': outputs.join('\n'), 'package.json': '{}' };
+  const { folder, at, makeOld, take } = await setUp({ ...ignored, ...Object.fromEntries(invoices) });
+  execFileSync('git', ['init', '-q', folder]);
+  const { id } = await take();
+  expect(await points.preview(id)).not.toHaveProperty('lost');
+  rmSync(at('bin'), { recursive: true });
+  rmSync(at('build/2026/1'));
+  fillFolder(folder, { 'dist/2026/2': 'new', 'out/2026/1': 'INVOICE', 'node_modules/2026/1': 'new' });
+  makeOld('out/2026/1');
+  const plan = await points.preview(id);
+  expect(plan).toMatchObject({ files: [], lost: { count: 4 } });
+  expect(plan.ok && plan.lost?.names.sort()).toEqual(['bin', 'build', 'dist', 'out']);
 });
 
 test('where copies share their blocks, a film is held too', async () => {

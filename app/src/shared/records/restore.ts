@@ -1,9 +1,9 @@
 // The types of restore points of folders, and of the preview and the result of a restore.
 import type { ActionOrigin } from './action.ts';
 
-/** Files that a restore point doesn't contain, so that a restore can't bring them back. */
+/** Files and folders that a restore point doesn't contain, so that a restore can't bring them back. */
 export interface Uncovered {
-  /** The relative paths of a few of these files, the largest first. */
+  /** The relative paths of a few of these, the largest files first. */
   names: string[];
   count: number;
   /** Set if there may be further files. The folder has too many files to check all of them. */
@@ -78,6 +78,11 @@ export interface PlannedFile {
    * something, such as a letter, or a file that the restore doesn't change may use it.
    */
   isNeeded?: true;
+  /**
+   * Set if the file is useless without some others, as a part of a database is. All files with the same value are
+   * restored together or not at all.
+   */
+  fileSet?: string;
 }
 
 /**
@@ -109,7 +114,10 @@ export interface RestorePreview {
   remove: number;
   /** How many files will neither be restored nor removed. */
   left_alone: number;
-  /** Files that were changed or deleted since the point was made, and that can't be restored. */
+  /**
+   * What was changed or deleted since the point was made, and can't be restored: files, and folders that a tool can
+   * make again.
+   */
   lost?: Uncovered;
   /** The files that programs have open. Leaves out files about which the owner has to decide. */
   in_use?: InUse;
@@ -133,7 +141,7 @@ export interface RestoreResult {
   /** How many of the `removed` files are in the recycle bin. */
   recycled: number;
   left_alone: number;
-  /** Files that the restore point doesn't contain, and that were changed or deleted since it was made. */
+  /** As in the preview. */
   lost?: Uncovered;
   /** The first ten failures. Each is a relative path, ": " and the reason. */
   failed: string[];

@@ -15,24 +15,33 @@ const ACTS = ['recreate', 'replace', 'remove'] as const;
 const OWNERS_ACT = { recreate: 'work_deleted', remove: 'work_added', replace: '' } as const;
 const FILES_IN_A_GROUP = 100;
 
+/** The dialog's list, and the box of each file in it. */
+interface Choice {
+  lists: HTMLElement;
+  ticks: Map<PlannedFile, HTMLInputElement>;
+}
+
 /** Asks which files to restore. Undefined if the owner cancels. */
 export async function askBeforeRestore(preview: RestorePreview): Promise<ConfirmedFile[] | undefined> {
   const { folder, at, files } = preview;
   const agents = files.filter(({ yours }) => !yours);
-  const chosen = new Set(agents);
-
   const lists = el('div', 'restore-lists');
   lists.tabIndex = 0;
+  const ticks = new Map(
+    files.map((file) => [file, Object.assign(el('input'), { type: 'checkbox', checked: !file.yours })]),
+  );
+  const choice = { lists, ticks };
+  // stands first, as the owner may agree without scrolling to the end
+  if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
   for (const share of ['needed', 'maybe', 'yes'] as const) {
     const own = files.filter((file) => shareOf(file) === share);
-    if (own.length) lists.append(section(`yours_${share}`, own, chosen, `restore_ask_yours_${share}_hint`));
+    if (own.length) lists.append(section(`yours_${share}`, own, choice, `restore_ask_yours_${share}_hint`));
   }
   for (const act of ACTS) {
     const own = agents.filter((file) => actOn(file) === act);
     const hint = act === 'remove' ? 'restore_ask_remove_hint' : undefined;
-    if (own.length) lists.append(section(act, own, chosen, hint));
+    if (own.length) lists.append(section(act, own, choice, hint));
   }
-  if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
   if (preview.remove_skipped) lists.append(el('p', 'muted', () => t('restore_point_newer_stay')));
 
   const path = el('p', 'restore-folder');
@@ -47,7 +56,7 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   if (!agrees) return undefined;
   return files.map((file) => {
     const { rel, seen } = file;
-    return { rel, seen, ...(!chosen.has(file) && { keep: true }) };
+    return { rel, seen, ...(!ticks.get(file)?.checked && { keep: true }) };
   });
 }
 
@@ -63,26 +72,26 @@ const actOn = ({ does, seen }: PlannedFile) => (does === 'recreate' && seen ? 'r
 function section(
   about: PlannedFile['does'] | `yours_${'needed' | 'maybe' | 'yes'}`,
   files: PlannedFile[],
-  chosen: Set<PlannedFile>,
+  choice: Choice,
   hint?: WordKey,
 ) {
   const made = el('section');
   made.append(el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })));
   if (hint) made.append(el('p', 'muted', () => t(hint)));
-  if (files.length > 1) made.append(tickAll(made, files, chosen));
+  if (files.length > 1) made.append(tickAll(files, choice));
   // draws the files in groups: the browser skips the layout of groups out of sight, so even thousands appear quickly
   for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
     const group = made.appendChild(el('ul'));
     const own = files.slice(from, from + FILES_IN_A_GROUP);
     group.style.setProperty('--rows', String(own.length));
-    for (const file of own) group.appendChild(el('li')).append(tickLine(file, chosen));
+    for (const file of own) group.appendChild(el('li')).append(tickLine(file, choice));
   }
   return made;
 }
 
-function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
-  const tick = Object.assign(el('input'), { type: 'checkbox', checked: chosen.has(file) });
-  tick.onchange = () => void (tick.checked ? chosen.add(file) : chosen.delete(file));
+function tickLine(file: PlannedFile, choice: Choice) {
+  const tick = choice.ticks.get(file)!;
+  tick.onchange = () => choose([file], tick.checked, choice);
   const line = el('label');
   line.append(tick, name(file.rel));
   const act = file.yours && OWNERS_ACT[actOn(file)];
@@ -90,22 +99,26 @@ function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
   return line;
 }
 
+/** Selects or deselects files, and with them those that are only restored together with them. */
+function choose(files: PlannedFile[], isChosen: boolean, { ticks }: Choice) {
+  const named = new Set(files);
+  const fileSets = new Set(files.flatMap(({ fileSet }) => fileSet ?? []));
+  for (const [file, tick] of ticks)
+    if (named.has(file) || (file.fileSet !== undefined && fileSets.has(file.fileSet)))
+      tick.checked = isChosen;
+}
+
 /** A box that ticks all files of a section, or none. It follows the boxes of the files. */
-function tickAll(section: HTMLElement, files: PlannedFile[], chosen: Set<PlannedFile>) {
+function tickAll(files: PlannedFile[], choice: Choice) {
   const all = Object.assign(el('input'), { type: 'checkbox' });
   const follow = () => {
-    const count = files.filter((file) => chosen.has(file)).length;
+    const count = files.filter((file) => choice.ticks.get(file)!.checked).length;
     all.checked = count === files.length;
     all.indeterminate = count > 0 && !all.checked;
   };
-  all.onchange = () => {
-    for (const file of files) {
-      if (all.checked) chosen.add(file);
-      else chosen.delete(file);
-    }
-    for (const tick of section.querySelectorAll<HTMLInputElement>('li input')) tick.checked = all.checked;
-  };
-  section.addEventListener('change', follow);
+  all.onchange = () => choose(files, all.checked, choice);
+  // a click in one section may also select files in another
+  choice.lists.addEventListener('change', follow);
   follow();
   const line = el('label');
   line.append(
