@@ -76,6 +76,14 @@ test('changes show line by line, remarks leave as one message, a file is undone,
     'practice-old-offer.txt': practiceFiles['practice-old-offer.txt'],
   });
 
+  const { conversation_id = '' } = app.platform.requests(starts).at(-1)?.body as { conversation_id?: string };
+  const command = 'echo 4 > price; echo USD > currency';
+  const asked = { kind: 'run_command', payload: { cwd: folder, command }, agent_id: 'agent-ben' };
+  await app.platform.queueAction({ ...asked, conversation_id }).outcome;
+  fillFolder(folder, { currency: 'EUR' });
+  await fileRow(app, 'price').locator('.wd-undo').click();
+  await app.text('#activity-text').toMatch(/changed again since: .*currency.*Check that they still fit/);
+
   await openAgent(app, 'agent-iris');
   await app.text('#work-bar').toBe('The whole computer');
   await app.text('.side-body[data-tab=changes]').toBe('Nothing has changed in this conversation yet');

@@ -8,7 +8,8 @@ import { state } from '../../ground/window-state.ts';
 import { everySecond } from './clock.ts';
 import { onRunChanged } from './run-state.ts';
 
-const asideLasts = 5000;
+/** For how long a temporary message shows, at least and for each of its characters: a long one takes longer to read. */
+const asideLasts = { atLeast: 5000, perCharacter: 70 };
 
 let standing: Words = '';
 let aside: { words: Words; timer: ReturnType<typeof setTimeout>; next?: Words } | undefined;
@@ -32,7 +33,7 @@ export function sayProgress(words: Words) {
   paint();
 }
 
-/** Shows a temporary message for the owner. After a few seconds the line returns to what it said before. */
+/** Shows a temporary message for the owner. Once it can have been read, the line returns to what it said before. */
 export function sayAside(words: Words) {
   putAside(words);
   // a panel may cover the line, so show a notice over the window too
@@ -41,7 +42,8 @@ export function sayAside(words: Words) {
 
 function putAside(words: Words) {
   clearTimeout(aside?.timer);
-  aside = { words, timer: setTimeout(nextAside, asideLasts), next: aside?.next };
+  const lasts = Math.max(asideLasts.atLeast, textOf(words).length * asideLasts.perCharacter);
+  aside = { words, timer: setTimeout(nextAside, lasts), next: aside?.next };
   paint();
 }
 
@@ -72,6 +74,7 @@ function paint() {
   const words = aside?.words ?? standing;
   localize($('activity-text'), () => textOf(words));
   $('activity').classList.toggle('hidden', !textOf(words));
+  $('activity').classList.toggle('aside', aside !== undefined);
   paintWorking();
 }
 

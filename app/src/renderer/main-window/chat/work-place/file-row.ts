@@ -20,6 +20,7 @@ import { answerOf, askOfPlace, refresh, showInFolder } from './place.ts';
 import { lineCounts, writtenLtr } from './work-words.ts';
 
 export type FileRow = ReturnType<typeof fileRow>;
+type Undone = Extract<WorkUndone, { ok: true }>;
 
 const questions = new Map<string, WordKey>([
   ['changed_since', 'activity_undo_changed'],
@@ -117,17 +118,23 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
   );
   if (!answer) return false;
   const asks = !answer.ok && !force && questions.get(answer.reason);
-  // if the earlier version was saved under another name, tells the owner where it is
-  if (answer.ok && nameIn(answer.saved_path) !== nameIn(path))
-    sayAside(() => tf('saved_to', { path: inOwnDirection(answer.saved_path) }));
-  const open = answer.ok && answer.open_anew;
-  if (open) sayAside(() => openAnewText(open));
-  const together = answer.ok && answer.changed_together;
-  if (together) sayAside(() => tf('work_changed_together', { files: fileNames(together) }));
+  if (answer.ok && adviceAfter(path, answer)) sayAside(() => adviceAfter(path, answer));
   if (answer.ok && answer.undo_id) offerToTakeBack(answer.undo_id, path);
   if (asks) sayAside(() => t(asks));
   else await settle(answer);
   return Boolean(asks);
+}
+
+/** What the owner has to know, do or check after an undo; usually empty. */
+function adviceAfter(path: string, { saved_path, open_anew, changed_together }: Undone): string {
+  const isRenamed = nameIn(saved_path) !== nameIn(path);
+  return [
+    isRenamed ? tf('saved_to', { path: inOwnDirection(saved_path) }) : '',
+    openAnewText(open_anew),
+    changed_together ? tf('work_changed_together', { files: fileNames(changed_together) }) : '',
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /**
