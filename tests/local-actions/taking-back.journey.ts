@@ -1,6 +1,8 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readFileSync, truncateSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { RestoreResult } from '../../app/src/shared/records/restore.ts';
 import { fillFolder, readFolder, type FolderMap } from '../support/folders.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
@@ -141,6 +143,19 @@ test('what a command changes where nothing was saved is told to the agent and th
     ],
   });
 });
+
+test.runIf(process.platform === 'linux')(
+  'an agent is told that a program goes on writing to a file that its command has deleted',
+  async () => {
+    const { folder, ask } = await openWork({ orders: 'rye,3' });
+    const shop = spawn('sh', ['-c', 'exec 9>> orders; echo open; exec sleep 60'], { cwd: folder });
+    onTestFinished(() => void shop.kill());
+    await once(shop.stdout, 'data');
+    const { result } = await ask('run_command', { command: 'rm orders', cwd: folder });
+    expect(result).toMatchObject({ cut_off: { files: [join(folder, 'orders')], programs: ['sleep'] } });
+    expect(result).not.toHaveProperty('not_undoable');
+  },
+);
 
 test('the app is killed during a command, and still tells the next time what the command did', async () => {
   const first = await openApp();
