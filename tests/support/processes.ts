@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { onTestFinished, vi } from 'vitest';
 
 /** All processes whose command line names this profile. */
 export function processesOn(profile: string): { pid: number; command: string }[] {
@@ -13,6 +14,23 @@ export function processesOn(profile: string): { pid: number; command: string }[]
   return readdirSync('/proc')
     .map((pid) => ({ pid: Number(pid), command: commandOf(pid) }))
     .filter(({ command }) => command.includes(profile));
+}
+
+/**
+ * Starts a script as a program of the owner's, and returns its process id. The program isn't a child of this process, and
+ * has a process group of its own: the app takes a group for one program, and those that run the tests write all the time.
+ * It is killed when the test ends.
+ */
+export function startAside(script: string, folder: string, env: NodeJS.ProcessEnv = {}): number {
+  const start = ['/bin/sh', '-c', '/bin/sh -c "$1" >&- 2>&- & echo $!', 'sh', script];
+  const options = { cwd: folder, encoding: 'utf8', env: { ...process.env, ...env } } as const;
+  const pid = Number(execFileSync('setsid', start, options));
+  onTestFinished(async () => {
+    const isRunning = () => existsSync(`/proc/${pid}/exe`);
+    if (isRunning()) process.kill(pid, 'SIGKILL');
+    await vi.waitUntil(() => !isRunning(), { timeout: 10_000 }); // it may write into a folder that is deleted next
+  });
+  return pid;
 }
 
 /** Of the process ids in a text, returns those that still run. Zombies don't count: they have ended already. */

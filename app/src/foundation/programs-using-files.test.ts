@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { closeSync, existsSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { makeFolder } from '../../../tests/support/folders.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { countsWrittenBytes } from './mounts.ts';
 import { GROUP_MARK } from './process-identity.ts';
 import {
@@ -11,6 +12,7 @@ import {
   isOpenAnywhere,
   othersAreIn,
   ownersWriters,
+  programsIn,
   savedBeside,
   savedByEditors,
   seePrograms,
@@ -18,25 +20,6 @@ import {
   writersOfDeleted,
   writtenSoFar,
 } from './programs-using-files.ts';
-
-/**
- * Starts a program that isn't a child of this process. `setsid` gives it a process group of its own: otherwise it would
- * seem to be a part of the program that runs the tests.
- */
-function startAside(command: string, cwd: string, env = {}): number {
-  const said = execFileSync('setsid', ['/bin/sh', '-c', `${command} >&- 2>&- & echo $!`], {
-    cwd,
-    encoding: 'utf8',
-    env: { ...process.env, ...env },
-  });
-  const pid = Number(said);
-  onTestFinished(async () => {
-    const isRunning = () => existsSync(`/proc/${pid}/exe`);
-    if (isRunning()) process.kill(pid);
-    await vi.waitUntil(() => !isRunning(), { timeout: 10_000 }); // it may write into a folder that is deleted next
-  });
-  return pid;
-}
 
 const watching = `exec "${process.execPath}" -e 'fs.watch("site/pages")'`;
 
@@ -66,7 +49,7 @@ test.runIf(process.platform === 'linux')('a file manager that shows the folder i
   // one process watches, another process of the same program saves
   const saving = `while kill -0 $$; do [ -e save ] && rm save && echo a > b; sleep .02; done`;
   startAside(
-    `setsid sh -c '(${saving}) & exec "${process.execPath}" -e "fs.watch(process.argv[1])" "${site}"'`,
+    `exec setsid sh -c '(${saving}) & exec "${process.execPath}" -e "fs.watch(process.argv[1])" "${site}"'`,
     home,
   );
   const before = await writtenSoFar();
@@ -152,6 +135,18 @@ test.runIf(process.platform === 'linux')('a server counts once it writes', async
   writeFileSync(join(site, 'visited'), '');
   await expect.poll(() => isThere(200)).toBe(true);
 });
+
+test.runIf(process.platform === 'linux')(
+  'a script that has started another program only to wait doesn’t count',
+  async () => {
+    const site = makeFolder();
+    startAside('until [ -e go ]; do sleep .02; done; timeout 9 sleep 9', site);
+    const before = await writtenSoFar();
+    writeFileSync(join(site, 'go'), '');
+    await expect.poll(() => programsIn(site)).toContain('timeout');
+    expect(await othersAreIn(site, [], { since: Date.now(), before })).toBe(false);
+  },
+);
 
 /** Opens a file, maps it into memory and closes it. What the program then writes there reaches the file. */
 const MAPPING = `

@@ -303,7 +303,9 @@ export async function othersAreIn(
 ): Promise<boolean> {
   if (process.platform !== 'linux' || isOnNetwork(folder)) return true;
   const watched = watchedPlaces(folder, changed);
-  const hasWritten = (pid: string) => !before.has(pid) || before.get(pid) !== writtenBy(pid);
+  const hasWritten = (pid: string) =>
+    before.get(pid) !== writtenBy(pid) &&
+    !(writtenBy(pid) === NOTHING_WRITTEN && isHelper(pid, folder, before));
   const hasSaved = (pid: string) => bytesOf(before.get(pid)) !== bytesOf(writtenBy(pid));
   const watching: string[] = [];
   for await (const pid of runningPrograms()) {
@@ -318,6 +320,16 @@ export async function othersAreIn(
   // an editor often watches in one process and saves in another
   for await (const pid of runningPrograms()) if (watching.includes(appOf(pid)) && hasSaved(pid)) return true;
   return wasMoved();
+}
+
+/**
+ * Whether a program has begun since `before`, and was started by one that was in the folder already. Scripts start
+ * `sleep` again and again only to wait.
+ */
+function isHelper(pid: string, folder: string, before: WrittenSoFar): boolean {
+  let above = pid;
+  while (Number(above) > 1 && !before.has(above)) above = parentOf(above);
+  return above !== pid && before.has(above) && tracesOf(above).places.some(isWithin(folder));
 }
 
 /** The traces by which a program is recognised as working with files. */
@@ -458,6 +470,9 @@ export const writtenBy = (pid: string) =>
           readQuietly(`/proc/${pid}/schedstat`),
         ]
       ).join();
+
+/** The result of `writtenBy` for a program that has written nothing so far. */
+const NOTHING_WRITTEN = 'syscw: 0,write_bytes: 0';
 
 /** The part of a result of `writtenBy` that counts what went to disks. Programs also write to draw their windows. */
 const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)?.[0] ?? written;

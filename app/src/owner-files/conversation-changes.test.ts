@@ -15,6 +15,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { agentWrites, makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import {
   ACCESS_LIST,
@@ -698,8 +699,9 @@ test('what the owner did between two commands of a run can be restored after bot
 
 test('what the owner may have saved during one command can be restored after the next', async () => {
   const { folder } = await makePlace({ page: 'old', notes: 'old' });
-  openEditor(folder);
+  const hasWritten = openEditor(folder);
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  await hasWritten();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   fillFolder(folder, { page: 'by Maya', notes: 'a day of my notes' });
@@ -712,8 +714,9 @@ test('what the owner may have saved during one command can be restored after the
 
 test('lists that an agent ruined while an editor was open, and then sorted, come back as they were', async () => {
   const { folder, at } = await makePlace({ prices: 'old', notes: 'old' });
-  openEditor(folder);
+  const hasWritten = openEditor(folder);
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  await hasWritten();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   fillFolder(folder, { prices: 'ruined', notes: 'perhaps mine' });
@@ -941,13 +944,18 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
-/** Starts a program of the owner's that works in the folder. */
+/**
+ * Starts a program of the owner's that works in the folder. Returns a function that waits until it has written again,
+ * into a file beside the folder.
+ */
 function openEditor(folder: string, opens = '') {
-  const editor = execFileSync('/bin/sh', ['-c', `sleep 60 ${opens} >&- 2>&- & echo $!`], {
-    cwd: folder,
-    encoding: 'utf8',
-  });
-  onTestFinished(() => void process.kill(Number(editor)));
+  startAside(`exec 4>>../draft ${opens}; while echo typed >&4; do sleep .05; done`, folder);
+  const draft = join(folder, '../draft');
+  const written = () => (existsSync(draft) ? statSync(draft).size : 0);
+  return async () => {
+    const before = written();
+    await expect.poll(written).toBeGreaterThan(before);
+  };
 }
 
 test.runIf(process.platform === 'linux').each(['deletes', 'replaces', 'packs'])(
@@ -956,12 +964,7 @@ test.runIf(process.platform === 'linux').each(['deletes', 'replaces', 'packs'])(
     const { folder, at } = await makePlace({ page: 'old' });
     const programs = `exec 5>talk 6>film.part; echo begun >&5
       trap 'exec 6>&-; mv film.part film' USR1; trap 'echo end >&5; exit' TERM; while :; do sleep .05; done`;
-    const pid = Number(
-      execFileSync('/bin/sh', ['-c', `(${programs}) >&- 2>&- & echo $!`], { cwd: folder, encoding: 'utf8' }),
-    );
-    onTestFinished(() => {
-      if (existsSync(`/proc/${pid}`)) process.kill(pid, 'SIGKILL');
-    });
+    const pid = startAside(programs, folder);
     await expect.poll(() => readFolder(folder)['talk']).toBe('begun\n');
     await agentRuns(folder, async () => {
       fillFolder(folder, { page: 'by Maya' });
@@ -993,7 +996,7 @@ test.runIf(process.platform === 'linux').each(['deletes', 'replaces', 'packs'])(
 test('what changes while a program runs for long may be the owner’s, and is asked about', async () => {
   const { folder, at } = await makePlace({ page: 'old', notes: 'old' });
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
-  openEditor(folder);
+  await openEditor(folder)();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   fillFolder(folder, { page: 'built' });
@@ -1130,13 +1133,7 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()) && !shar
       const write = (name) => name === "orders" ? fs.appendFileSync(name, "by the owner") : save(name);
       fs.watch(".", (_, name) => name === "look.scss" && setTimeout(fs.writeFileSync, 100, "look.css", "made"));
       setInterval(() => fs.existsSync("../save") && (write(String(fs.readFileSync("../save"))), fs.rmSync("../save")), 20);`;
-    const start = `"${process.execPath}" -e "$PROGRAM" >&- 2>&- & echo $!`;
-    const pid = execFileSync('setsid', ['/bin/sh', '-c', start], {
-      cwd: folder,
-      encoding: 'utf8',
-      env: { ...process.env, PROGRAM: program },
-    });
-    onTestFinished(() => void process.kill(Number(pid)));
+    startAside(`exec "${process.execPath}" -e "$PROGRAM"`, folder, { PROGRAM: program });
     const ownerSaves = async (name: string) => {
       renameSync(computer.file('told', name), computer.at('save'));
       await expect.poll(() => readFolder(folder)[name]).toMatch(/by the owner$/);
@@ -1177,7 +1174,7 @@ test('a run without a conversation is an agent’s too', async () => {
   const { folder, at } = await makePlace({ page: 'old' });
   const run = { ...origin, conversation_id: '' };
   const end = await beforeStep(folder, run, { kind: 'run_command', agent_id: 'maya', place: [folder] });
-  openEditor(folder);
+  await openEditor(folder)();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   fillFolder(folder, { page: 'maybe by the owner' });

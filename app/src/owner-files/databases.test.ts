@@ -22,7 +22,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
-import { processesOn } from '../../../tests/support/processes.ts';
+import { processesOn, startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { GROUP_MARK } from '../foundation/process-identity.ts';
 import type { RestoreResult } from '../shared/records/restore.ts';
@@ -183,18 +183,10 @@ test.runIf(hasPython)('one that was replaced below its program has to be closed 
 
 /** Starts a program, not a child of this process, that keeps a file open for writing. Returns a function to end it. */
 async function writeAside(file: string) {
-  const pid = Number(execFileSync('/bin/sh', ['-c', 'exec sleep 60 >>"$0" 2>&- & echo $!', file]));
-  const end = () => void process.kill(pid);
-  onTestFinished(() => {
-    try {
-      end();
-    } catch {
-      // the program has ended already
-    }
-  });
+  const pid = startAside(`exec sleep 60 >>'${file}'`, '/');
   // waits until the shell, which first opens the file, has become `sleep`
   await expect.poll(() => readFileSync(`/proc/${pid}/comm`, 'utf8')).toBe('sleep\n');
-  return end;
+  return () => void process.kill(pid);
 }
 
 test.runIf(process.platform === 'linux')(
@@ -247,8 +239,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const { folder, at } = await makePlace({ orders: 'bread' });
     const shop = `exec 3>> orders; trap 'printf ", rolls" >&3; exit' USR1; while true; do sleep .01; done`;
-    const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
-    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+    const pid = startAside(shop, folder);
     await expect.poll(() => existsSync(`/proc/${pid}/fd/3`)).toBe(true);
     const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
     rmSync(at('orders'));
@@ -331,12 +322,7 @@ shop.execute("INSERT INTO orders VALUES ('bread')")
 signal.signal(signal.SIGUSR1, take)
 open('open', 'w').close()
 while not os.path.exists('end'): time.sleep(.05)`;
-  const run = ['-c', `/usr/bin/python3 -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
-  const env = { ...process.env, ...more };
-  const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8', env }));
-  onTestFinished(() => {
-    if (existsSync(`/proc/${pid}`)) process.kill(pid, 'SIGKILL');
-  });
+  const pid = startAside('exec /usr/bin/python3 -c "$SHOP"', folder, { ...more, SHOP: shop });
   await expect.poll(() => existsSync(`${folder}/open`)).toBe(true);
   return pid;
 }
@@ -724,8 +710,7 @@ test.runIf(hasOtherDisk).each([
 test.runIf(hasOtherDisk)('an external disk can be removed after a download to it has ended', async () => {
   const { folder } = await placeOnOtherDisk();
   const download = `exec 3> film.part; trap 'mv film.part film; exit' USR1; while true; do sleep .05; done`;
-  const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', download];
-  const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+  const pid = startAside(download, folder);
   await expect.poll(() => existsSync(`/proc/${pid}/fd/3`)).toBe(true);
   const openThere = () =>
     readdirSync('/proc/self/fd').filter((name) => {
@@ -744,8 +729,7 @@ test.runIf(hasOtherDisk)('an external disk can be removed after a download to it
 async function openBoth(folder: string, first: string, second: string): Promise<number> {
   const shop = `exec 3>> ${first} 4>> ${second}; trap 'printf rolls >&3; printf rolls >&4; exit' USR1
     while true; do sleep .05; done`;
-  const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
-  const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+  const pid = startAside(shop, folder);
   await expect.poll(() => existsSync(`/proc/${pid}/fd/4`)).toBe(true);
   return pid;
 }
@@ -944,8 +928,7 @@ test.runIf(process.platform === 'linux')(
     const { folder, at } = await makePlace({ 'orders.csv': 'bread\n', page: 'old' });
     const shop = `exec 3>> orders.csv; trap 'echo rolls >&3' USR1; trap 'echo rye >&3; exit' USR2
       while true; do sleep .05; done`;
-    const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
-    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+    const pid = startAside(shop, folder);
     await expect.poll(() => existsSync(`/proc/${pid}/fd/3`)).toBe(true);
     const runs = async (command: string) => {
       const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };

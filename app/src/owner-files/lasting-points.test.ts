@@ -3,6 +3,7 @@ import { existsSync, rmSync, truncateSync, utimesSync, type StatsFs } from 'node
 import { statfs } from 'node:fs/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
 import { noteUnchanged } from './point-store.ts';
@@ -58,8 +59,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const { computer, folder, at } = await makePlace({ orders: 'bread' });
     const shop = 'exec 3>> orders; while [ -e orders ]; do sleep .05; done';
-    const run = ['-c', '/bin/sh -c "$1" >&- 2>&- & echo $!', 'sh', shop];
-    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+    const pid = startAside(shop, folder);
     const replaced = `/proc/${pid}/fd/3`;
     await expect.poll(() => existsSync(replaced)).toBe(true);
     const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });

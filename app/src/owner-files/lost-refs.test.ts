@@ -3,8 +3,9 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { fillGitFolder, git, gitEnvironment } from '../../../tests/support/git-folder.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { beforeStep } from './before-step.ts';
@@ -173,12 +174,7 @@ function openShell(folder: string, signs: string, command = 'git commit -q --all
   const [go, done] = [join(signs, 'go'), join(signs, 'done')];
   execFileSync('mkfifo', [go]);
   const script = `read line < "${go}"; ${command}; : > "${done}"; exec sleep 60`;
-  const begun = execFileSync('setsid', ['/bin/sh', '-c', `(${script}) >&- 2>&- & echo $!`], {
-    cwd: folder,
-    env: gitEnvironment,
-    encoding: 'utf8',
-  });
-  onTestFinished(() => void process.kill(Number(begun)));
+  startAside(script, folder, gitEnvironment);
   return async () => {
     writeFileSync(go, '\n');
     await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true);

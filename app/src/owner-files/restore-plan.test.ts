@@ -25,6 +25,7 @@ import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { agentWrites, makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { SMALL } from '../foundation/file-digest.ts';
@@ -1081,9 +1082,7 @@ test.runIf(process.getuid?.() === 0 && existsSync('/usr/sbin/setcap'))(
     const rights = 'cap_net_bind_service=ep';
     for (const name of ['shop', 'printer']) execFileSync('setcap', [rights, at(name)]);
     // a file that a program has open is restored by writing into it, and the system takes its rights away then
-    const open = '(exec 3>> printer; exec sleep 60) >&- 2>&- & echo $!';
-    const pid = Number(execFileSync('/bin/sh', ['-c', open], { cwd: folder, encoding: 'utf8' }));
-    onTestFinished(() => void process.kill(pid));
+    startAside('exec sleep 60 3>> printer', folder);
     await agentRuns(() => fillFolder(folder, { shop: 'by Maya', printer: 'by Maya' }));
     const result = await restore(await newest());
     expect(result).toMatchObject({ ok: true, came_back: 2, lack_rights: { names: ['printer'], count: 1 } });

@@ -26,6 +26,7 @@ import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/f
 import { atomicWrite } from '../foundation/atomic-write.ts';
 import { copyFile } from '../foundation/copy-file.ts';
 import { attributesOf, giveAttributes, INHERITED_LIST, listWith } from '../foundation/file-attributes.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { origin } from '../../../tests/support/work-place.ts';
 import { makeComputer } from '../permissions/test-computer.ts';
 import { set } from '../settings/capability-switches.ts';
@@ -672,9 +673,7 @@ test.runIf(process.platform === 'linux')(
   'the owner is told to open a restored document anew in a program that was started with it',
   async () => {
     const { folder, at, take, restore } = await setUp({ offer: 'old', notes: 'old' });
-    const editor = `sh -c 'while :; do sleep .1; done' editor offer >&- 2>&- & echo $!`;
-    const pid = Number(execFileSync('/bin/sh', ['-c', editor], { cwd: folder, encoding: 'utf8' }));
-    onTestFinished(() => void process.kill(pid));
+    startAside(`exec sh -c 'while :; do sleep .1; done' editor offer`, folder);
     const { id } = await take();
     fillFolder(folder, { offer: 'by Maya', notes: 'by Maya' });
     const told = { ok: true, open_anew: { programs: ['sh'], names: ['offer'], count: 1 } };

@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
 import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { watchUnsaved } from './unsaved-changes.ts';
@@ -48,11 +49,7 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
     for (const name of ['letter', 'list', 'note']) computer.file(`letters/${name}`, 'old');
     const save = 'echo By the owner > new; mv new letter; echo By the owner > note';
     const editor = `until [ -e ../save ]; do sleep .05; done; ${save}; : > ../saved; exec sleep 60`;
-    const begun = execFileSync('setsid', ['/bin/sh', '-c', `(${editor}) >&- 2>&- & echo $!`], {
-      cwd: letters,
-      encoding: 'utf8',
-    });
-    onTestFinished(() => void process.kill(Number(begun)));
+    startAside(editor, letters);
     await sleep(1500); // programs that have just been started aren't looked for
     const find = await watchUnsaved(origin, 'npm run build');
     await sleep(MOMENT_MS + 500);
