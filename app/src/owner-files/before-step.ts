@@ -11,7 +11,7 @@ import { shellScripts } from '../permissions/shell-scripts.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
-import type { Uncovered } from '../shared/records/restore.ts';
+import { MOST_NAMED, type Uncovered } from '../shared/records/restore.ts';
 import { madeByTools } from './made-by-tools.ts';
 import { includesOthersWork } from './agents-changes.ts';
 import { realFolder } from './deleted-folder.ts';
@@ -21,7 +21,6 @@ import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
 import { bringsOthersWork } from './whose-changes.ts';
 
-const MOST_NAMED = 5;
 const MOST_OTHERS = 10;
 const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
 /** Hidden folders that never hold the owner's work: caches, which programs fill again, and recycle bins. */

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { constants, copyFile, rm, statfs } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
-import type { Uncovered } from '../shared/records/restore.ts';
+import { MOST_NAMED, type Uncovered } from '../shared/records/restore.ts';
 import { foldersAbove, repositoryAmong, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { pieceOf } from './file-sets.ts';
 
@@ -13,7 +13,6 @@ const SHARE_OF_FREE_SPACE = 0.1;
 /** The part of the free space for copies that share blocks, and take space only once the original changes. */
 const SHARED_PART = 0.5;
 const MOST_FILES = 20_000;
-const MOST_NAMED = 5;
 
 export interface UncoveredFile {
   /** The path of a file, or of a whole repository, relative to the surveyed folder. */

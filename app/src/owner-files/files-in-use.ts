@@ -12,14 +12,12 @@ import {
   type Holder,
 } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
-import type { InUse, PlannedFile } from '../shared/records/restore.ts';
+import { MOST_NAMED, type InUse, type PlannedFile } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS, SHARED, usesWal } from './databases.ts';
 import { savedCopy, type Saved } from './point-store.ts';
 import { writersOfFileSets } from './file-sets.ts';
 import { heldFacts } from './held-files.ts';
 import { changesSince, placeOfMoved } from './step-changes.ts';
-
-const MOST_NAMED = 5;
 
 /**
  * How a file in use is restored. "database": through the database's own locks. "in place": by overwriting the content

@@ -15,6 +15,7 @@ import { ChangedSince } from '../foundation/known-replace.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import { refuseWhileOpen, writersOfDeleted } from '../foundation/programs-using-files.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
+import { MOST_NAMED } from '../shared/records/restore.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
 import { type ChangedFile, changedFiles, isAsLeft, isState, versionsOf } from './changed-files.ts';
@@ -112,8 +113,6 @@ async function undoInTurn(whose: Whose, id: string, force: boolean): Promise<Und
   return { ...answer, ...beside, ...together, ways: [...ways, ...(beside.ways ?? [])] };
 }
 
-const FEW = 5;
-
 /** The files that an agent's command changed together with this one, and on which others have worked since. */
 async function changedTogether({ id, at, byProgram }: ChangedFile, whose: Whose) {
   const names: string[] = [];
@@ -121,7 +120,7 @@ async function changedTogether({ id, at, byProgram }: ChangedFile, whose: Whose)
   for (const other of byProgram ? await changedFiles(whose) : []) {
     if (other.at !== at || other.id === id || other.left === null || (await isAsLeft(other))) continue;
     if (!(await isThere(other.place))) continue;
-    if (++count <= FEW) names.push(basename(other.place));
+    if (++count <= MOST_NAMED) names.push(basename(other.place));
   }
   return count ? { changed_together: { names, count } } : {};
 }

@@ -1,6 +1,9 @@
 // The types of restore points of folders, and of the preview and the result of a restore.
 import type { ActionOrigin } from './action.ts';
 
+/** At most this many files are named in a sentence for the owner; the others are only counted. */
+export const MOST_NAMED = 5;
+
 /** Files and folders that a restore point doesn't contain, so that a restore can't bring them back. */
 export interface Uncovered {
   /** The relative paths of a few of these, the largest files first. */

@@ -1,16 +1,15 @@
 // Describes what a restore point contains, and what a restore has done.
-import type {
-  CheckpointSummary,
-  InUse,
-  RestoreCounts,
-  RestoreResult,
-  Uncovered,
+import {
+  MOST_NAMED,
+  type CheckpointSummary,
+  type InUse,
+  type RestoreCounts,
+  type RestoreResult,
+  type Uncovered,
 } from '../../../../shared/records/restore.ts';
 import { fileNames, openAnewText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
-
-const FEW = 5;
 
 /**
  * `staying`: the paths of files that the restore has left as they are, as somebody else, such as the owner, has worked on
@@ -21,7 +20,7 @@ export function resultText(result: RestoreResult, staying: string[] = []): strin
     countsText(result),
     staying.length && result.undo_point
       ? tf('restore_point_others_stay', {
-          files: fileNames({ names: staying.slice(0, FEW), count: staying.length }),
+          files: fileNames({ names: staying.slice(0, MOST_NAMED), count: staying.length }),
         })
       : '',
     failedText(result.failed, result.failed_count),
