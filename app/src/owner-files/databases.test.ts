@@ -656,6 +656,53 @@ test.runIf(hasPython && process.platform === 'linux')(
   },
 );
 
+test.runIf(hasPython && process.platform === 'linux').each([
+  ['open', 'mv', ['rolls', 'cake']],
+  ['closed', 'mv', ['rolls', 'cake']],
+  ['closed', 'cp', []],
+])(
+  'settings stay if they lead to a database outside the folder with new orders (%s, %s, %j)',
+  async (state, command, orders) => {
+    const before = { 'shop.ini': 'orders=shop.db', 'shop.rb': `open 'shop.db'` };
+    const page = 'old page about ../Übrige Daten/shop.db';
+    const { computer, folder } = await makePlace({ ...before, page });
+    const pid = await startShop(folder);
+    async function close() {
+      process.kill(pid);
+      await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    }
+    if (state === 'closed') await close();
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    const data = computer.at('Übrige Daten');
+    const move = 'mkdir "$1"; $2 shop.db* "$1"; ln -s "$1/shop.db" current';
+    execFileSync('/bin/sh', ['-c', move, 'sh', data, command], { cwd: folder });
+    const leading = {
+      'place.env': `ORDERS=sqlite:///${data}/shop.db`,
+      'shop.ini': 'orders=../Übrige Daten/shop.db',
+      'shop.php': `$orders = __DIR__ . '/../Übrige Daten';`,
+      'shop.py': `orders = shop.parent / 'Übrige Daten' / 'shop.db'`,
+      'shop.rb': `load 'place.env'`,
+    };
+    fillFolder(folder, { ...leading, page: page.replace('old', 'new') });
+    await end?.();
+    if (state === 'open') await close();
+    for (const order of orders) {
+      const add = `import sqlite3; sqlite3.connect('shop.db').executescript("INSERT INTO orders VALUES ('${order}')")`;
+      execFileSync('/usr/bin/python3', ['-c', add], { cwd: data });
+      await pause(20);
+    }
+    const [point] = await points.list();
+    const plan = await points.preview(point!.id);
+    const files = plan.ok ? plan.files : [];
+    const asked = files.flatMap(({ rel, isNeeded }) => (isNeeded ? rel : []));
+    expect(asked).toEqual(orders.length ? ['current', ...Object.keys(leading)] : []);
+    const unasked = files.filter(({ isNeeded }) => !isNeeded);
+    expect(await points.restore(point!.id, unasked)).toMatchObject({ ok: true, failed: [] });
+    expect(readFolder(folder)).toMatchObject({ page, ...(orders.length ? leading : before) });
+    expect(ordersIn(data)).toBe(['bread', ...orders].join(' '));
+  },
+);
+
 const MOVE_AND_CHANGE = ['mkdir old; mv shop.db* old', `/usr/bin/python3 -c "$1"`];
 
 test.runIf(hasPython && hasOtherDisk).each([

@@ -11,6 +11,7 @@ import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { deletedByAgents } from './agents-changes.ts';
+import { leadingElsewhere } from './data-elsewhere.ts';
 import { realFolder } from './deleted-folder.ts';
 import { withFetchedCommits } from './fetched-commits.ts';
 import { foldersAbove, survey, type SurveyedFile } from './folder-survey.ts';
@@ -55,6 +56,7 @@ type Rule = <File extends Change>(
 const RULES: Rule[] = [
   withContentOfOthers,
   namedByOthers,
+  leadingOutside,
   leadingToOldData,
   inPlaceOfLinks,
   namedByOthers, // again, since settings that lead to new data may name more new files
@@ -182,6 +184,11 @@ async function namedByOthers<File extends Change>(
 const placeOf = ({ present }: Change) => present;
 
 const nameOf = ({ present }: Change) => basename(present);
+
+/** Files that lead to a database outside the folder: see `data-elsewhere.ts`. */
+async function leadingOutside<File extends Change>(taken: File[], _: Change[], { folder, point }: Known) {
+  return point ? leadingElsewhere(taken, folder, point) : [];
+}
 
 /** The first bytes of a disk image that may hold only the changes to another image, which it names. */
 const DISK_ON_ANOTHER = 'QFI\xfb';
