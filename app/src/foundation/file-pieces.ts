@@ -1,5 +1,5 @@
 /** Reads large files in small pieces, so that windows react meanwhile, and only as much as takes a few seconds. */
-import { readingStream, readSmallFile, stat } from './exact-names.ts';
+import { readBeginning, readingStream, readSmallFile, stat } from './exact-names.ts';
 import { sha256File, SMALL } from './file-digest.ts';
 
 /**
@@ -52,8 +52,12 @@ export async function withinReach<File extends TwoVersions>(files: File[]) {
 export async function hasOnlyGrown({ present, saved }: TwoVersions): Promise<boolean> {
   const size = await sizeOf(saved);
   if ((await sizeOf(present)) < size) return false;
+  // most changes show near the beginning, since all that follows has moved: then large files needn't be read whole
+  if (size > SMALL && !(await beginningOf(present)).equals(await beginningOf(saved))) return false;
   return (await sha256File(present, size)) === (await sha256File(saved));
 }
+
+const beginningOf = (path: string) => readBeginning(path, SMALL).catch(() => Buffer.of());
 
 const sizeOf = (path: string) =>
   stat(path).then(

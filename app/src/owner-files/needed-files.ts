@@ -81,7 +81,11 @@ export async function neededFiles<File extends Change>(
 ): Promise<File[]> {
   const needed = new Set<File>();
   const digestOf = digestsOnce();
+  /** How many files were needed when each rule was applied last. */
+  const sizes = new Map<Rule, number>();
   for (const findNeeded of RULES) {
+    if (sizes.get(findNeeded) === needed.size) continue; // it would only find the same again
+    sizes.set(findNeeded, needed.size);
     const left = taken.filter((file) => !needed.has(file));
     for (const file of await findNeeded(left, [...staying, ...needed], { ...known, digestOf }))
       needed.add(file);

@@ -24,7 +24,7 @@ export async function numberedWith<File extends TwoVersions>(
   taken: File[],
   staying: TwoVersions[],
 ): Promise<File[]> {
-  const others = taken.length ? await tablesAmong(staying) : [];
+  const others = taken.some(({ saved }) => saved) ? await tablesAmong(staying) : [];
   const found: File[] = [];
   for (const { file, ...table } of others.length ? await tablesAmong(taken) : [])
     for (const other of others)

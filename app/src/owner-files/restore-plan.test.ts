@@ -1354,10 +1354,11 @@ test.each([true, false])(
   async (hasLost) => {
     const orders = 'An order of rye bread\n'.repeat(300);
     const { folder, at, agentRuns, planOf, newest } = await setUp({ 'orders.csv': orders });
-    truncateSync(at('orders.csv'), 300 * 1024 ** 2);
+    const makeLarge = (name: string) => truncateSync(at(name), 257 * 1024 ** 2);
+    makeLarge('orders.csv');
     await agentRuns(() => {
-      cpSync(at('orders.csv'), at('other'));
-      if (hasLost) writeFileSync(at('other'), 'An order of new bread', { flag: 'r+' });
+      fillFolder(folder, { other: hasLost ? orders.replace('rye', 'new') : orders });
+      makeLarge('other');
       renameSync(at('other'), at('orders.csv'));
       fillFolder(folder, { 'old.csv': 'An order of rye bread\n' });
     });
