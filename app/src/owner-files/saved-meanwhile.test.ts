@@ -1,29 +1,47 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
+import { lookAtAgents } from '../foundation/written-by-running.ts';
 import { beforeStep } from './before-step.ts';
 import { changes } from './conversation-changes.ts';
 import { list, preview, restore } from './restore-points.ts';
 import { unfinishedSteps } from './step-watch.ts';
 import { undo } from './undo-change.ts';
+import type { Stored } from './watched-folder.ts';
+
+vi.mock('../foundation/written-by-running.ts', { spy: true });
 
 /**
- * Runs an agent's command in which WAIT stands for a pause, and saves files in this pause. `how`: see the tests.
+ * Runs an agent's command in which WAIT stands for a pause, and saves files in this pause. `how`: see the tests. Goes on
+ * once the app's record on the disk has copies of the files `kept`.
  */
-async function saveDuring(command: string, folder: string, save: () => void, how = '') {
+async function saveDuring(
+  command: string,
+  { computer, folder }: Awaited<ReturnType<typeof makePlace>>,
+  save: () => void,
+  kept: string[],
+  how = '',
+) {
+  openLeftovers(computer.at('profile'));
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
   const text = command.replace('WAIT', 'touch ../waits; until [ -e ../go ]; do sleep 0.1; done');
   const run = startCommandLine(text, { cwd: folder, onOutput() {} });
   await expect.poll(() => existsSync(join(folder, '../waits'))).toBe(true);
   if (how === 'goes on in the background') await run.ended.then(end);
-  await sleep(600); // what is saved in a command's first moment isn't kept
+  // What is saved in a command's first moment isn't kept: the app looks at what the command has written, then begins to
+  // watch the folder, and looks again and again. It compares with a look from before the change.
+  const { calls: looks } = vi.mocked(lookAtAgents).mock;
+  const before = looks.length;
+  await expect.poll(() => looks.length).toBeGreaterThan(before + 2);
   save();
-  await sleep(1500); // the record on the disk is a second behind
+  const notes = () => Object.values(readFolder(computer.at('profile/leftovers'))).map(String);
+  const saved = () =>
+    notes().flatMap((note) => (JSON.parse(note) as Stored).saved?.map(([rel]) => rel) ?? []);
+  await expect.poll(() => saved().sort()).toEqual(kept);
   fillFolder(folder, { '../go': '' });
   await run.ended;
   if (!how) await end?.();
@@ -36,14 +54,16 @@ const listed = async () =>
 test.runIf(process.platform === 'linux')(
   'what the owner saves while a command works on the same files comes back',
   async () => {
-    const { computer, folder, at } = await makePlace({ orders: 'bread\n', page: 'old', 'sub/page': 'old' });
+    const place = await makePlace({ orders: 'bread\n', page: 'old', 'sub/page': 'old' });
+    const { computer, folder, at } = place;
     const command = `
       list=$(cat orders); echo by Maya > page; echo by Maya > made; WAIT
       echo "$list, sorted" > orders; rm sub/new; echo by Maya, again > page; echo by Maya, again > made`;
-    await saveDuring(command, folder, () => {
+    const save = () => {
       fillFolder(folder, { 'orders~': 'bread\nrolls\n', 'sub/new': 'by the owner', 'sub/page': 'newer' });
       renameSync(at('orders~'), at('orders')); // as editors save
-    });
+    };
+    await saveDuring(command, place, save, ['orders', join('sub', 'new'), join('sub', 'page')]);
     expect(await listed()).toEqual([
       'added made',
       'changed orders beside',
@@ -77,12 +97,12 @@ test.runIf(process.platform === 'linux')(
 test.runIf(process.platform === 'linux').each(['goes on in the background', 'outlives the app'])(
   'what the owner saves while a command runs comes back if the command %s',
   async (how) => {
-    const { computer, folder, at } = await makePlace({ orders: 'bread\n' });
+    const place = await makePlace({ orders: 'bread\n' });
+    const { computer, folder, at } = place;
     const work = 'list=$(cat orders); WAIT; echo "$list, sorted" > orders';
     const isKilled = how === 'outlives the app';
-    if (isKilled) openLeftovers(computer.at('profile'));
     const save = () => void fillFolder(folder, { orders: 'bread\nrolls\n' });
-    const end = await saveDuring(isKilled ? work : `(${work}) >&- 2>&- &`, folder, save, how);
+    const end = await saveDuring(isKilled ? work : `(${work}) >&- 2>&- &`, place, save, ['orders'], how);
     if (isKilled) openLeftovers(computer.at('profile')); // does what the app's next start does
     await unfinishedSteps.clear();
     await expect.poll(() => readFolder(folder)['orders']).toBe('bread, sorted\n');
