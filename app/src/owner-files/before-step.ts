@@ -3,8 +3,10 @@ import { basename, dirname, join } from 'node:path';
 import { access, constants, entriesOf, stat } from '../foundation/exact-names.ts';
 import { isInside, pathBelow, realPath } from '../foundation/real-path.ts';
 import { foldersChangedBy } from '../permissions/changed-folders.ts';
+import { commandsIn } from '../permissions/command-line.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
+import { writesNothing } from '../permissions/named-files.ts';
 import { holdsProtectedPlace, protectionOf } from '../permissions/protected-places.ts';
 import { commitsAround } from '../permissions/repositories-around.ts';
 import { shellScripts } from '../permissions/shell-scripts.ts';
@@ -20,8 +22,11 @@ import { noteChanged } from './point-store.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
 import { bringsOthersWork } from './whose-changes.ts';
+import { copiedFolder } from './work-places.ts';
 
 const MOST_OTHERS = 10;
+/** By then a server has started, and has changed its database if a new version needs that. */
+const STARTED_MS = 30_000;
 const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
 /** Hidden folders that never hold the owner's work: caches, which programs fill again, and recycle bins. */
 const NO_WORK =
@@ -29,15 +34,19 @@ const NO_WORK =
 const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
 
 /**
- * Takes restore points before an agent's action: of the work folder that holds `changedFolder`, and of other folders in
- * which the action's program plainly works or writes. If the action runs a program, these folders are watched until the
- * returned function is called.
+ * Takes restore points before an agent's action: of the work folder that holds `changedFolder`, of the folder of which
+ * that is a private copy, and of other folders in which the action's program plainly works or writes. If the action runs
+ * a program, these folders are watched until the returned function is called.
  */
 export async function beforeStep(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const folder = await realFolder(workFolderFor(changedFolder, request.place));
-  const ends = folder ? [await saveAndWatch(folder, origin, request)] : [];
+  const original = await originalFolder(origin, request);
+  const ends = await Promise.all([
+    folder ? saveAndWatch(folder, origin, request) : undefined,
+    original ? saveAndWatchOriginal(original, origin, request) : undefined,
+  ]);
   const saved: string[] = [];
-  for (const other of await otherFolders(changedFolder, folder, request)) {
+  for (const other of await otherFolders(changedFolder, [folder, original], request)) {
     // a folder inside a saved one is saved with it. If the outer one was too large to be saved, it isn't in `saved`, so
     // at least those folders in it are saved that the command names
     if (saved.length >= MOST_OTHERS || saved.some((outer) => isWithin(other, outer))) continue;
@@ -57,12 +66,13 @@ export async function uncoveredBefore(
 ): Promise<Uncovered | undefined> {
   const folder = await realFolder(workFolderFor(changedFolder, request.place));
   const found = [folder && (await uncoveredBy(folder, origin))];
-  const others = await otherFolders(changedFolder, folder, request);
+  const original = await originalFolder(origin, request);
+  const others = await otherFolders(changedFolder, [folder, original], request);
   const outermost = others.filter(
     (other, index) => !others.slice(0, index).some((one) => isWithin(other, one)),
   );
-  for (const other of outermost.slice(0, MOST_OTHERS)) {
-    const lacking = await uncoveredBy(other, origin, { isOther: true });
+  for (const other of [original, ...outermost.slice(0, MOST_OTHERS)].filter(Boolean)) {
+    const lacking = await uncoveredBy(other, origin, { isOther: other !== original });
     found.push(lacking && { ...lacking, names: lacking.names.map((name) => join(other, name)) });
   }
   const all = found.filter((each) => typeof each === 'object');
@@ -76,7 +86,7 @@ async function saveAndWatch(
   folder: string,
   origin: ActionOrigin,
   { kind, goes_on, command, cwd = folder }: PolicyRequest,
-  { isOther = false } = {},
+  { isOther = false, worksInCopy = false } = {},
 ) {
   const beganAt = Date.now();
   const save = (again = false) =>
@@ -91,6 +101,7 @@ async function saveAndWatch(
     owner_id,
     conversation_id: origin.conversation_id,
     goesOn: goes_on,
+    worksInCopy,
     needsOneName: needsOneName(command, cwd),
     bringsOthersWork: bringsOthersWork(command, cwd),
   };
@@ -98,13 +109,43 @@ async function saveAndWatch(
   return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {
     // if the restore point is from an earlier action and the owner has worked in the folder since, takes another one
     const isOlder = point?.covered && point.at_ms < beganAt;
-    const isWorked = isOlder && (hasMore || (await includesOthersWork(folder, files, point.at_ms)));
+    // not of a folder of which the program works in a copy: the owner works there all the time, and `watchStep` keeps
+    // copies of the changed files in any case
+    const isWorked =
+      isOlder && !worksInCopy && (hasMore || (await includesOthersWork(folder, files, point.at_ms)));
     return isWorked ? save(true) : undefined;
   });
 }
 
-/** The real paths of further folders of the owner that a program plainly works or writes in, outer ones first. */
-async function otherFolders(changedFolder: string, workFolder: string, request: PolicyRequest) {
+/**
+ * If the action's program may write, and its conversation works in a private copy, the real path of the owner's folder
+ * of which that is a copy; else empty. The copy has the folder's settings, and these may name a database or uploads by
+ * their full paths: the program then changes the owner's own.
+ */
+async function originalFolder(origin: ActionOrigin, { kind, command, access: rights }: PolicyRequest) {
+  if (!PROGRAM_KINDS.has(kind) || rights === 'read') return '';
+  if (command !== undefined && commandsIn(command).every(writesNothing)) return '';
+  return realFolder(copiedFolder(origin));
+}
+
+/**
+ * Like `saveAndWatch`, for the folder of which the program works in a copy. A server there may run for days, while the
+ * owner works in the folder. So a program in the background is only watched while it starts, or longer if it then uses
+ * the folder.
+ */
+async function saveAndWatchOriginal(folder: string, origin: ActionOrigin, request: PolicyRequest) {
+  const { goes_on, ...inForeground } = request;
+  const end = await saveAndWatch(folder, origin, inForeground, { worksInCopy: true });
+  if (!goes_on || !end) return end;
+  setTimeout(() => void end().catch(console.error), STARTED_MS).unref();
+  return undefined;
+}
+
+/**
+ * The real paths of further folders of the owner that a program plainly works or writes in, outer ones first. `saved`
+ * are the folders that are saved in any case.
+ */
+async function otherFolders(changedFolder: string, saved: string[], request: PolicyRequest) {
   const { kind, command, cwd = changedFolder, dirs = [], works_in = [], access: rights, place } = request;
   if (!PROGRAM_KINDS.has(kind) || rights === 'read') return [];
   const named =
@@ -122,7 +163,7 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
     if (folder && (inWorkFolder || (await isOwnersWork(folder)))) found.push(folder);
   }
   return [...new Set(found)]
-    .filter((folder) => !(workFolder && isWithin(folder, workFolder)))
+    .filter((folder) => !saved.some((outer) => outer && isWithin(folder, outer)))
     .sort((a, b) => a.length - b.length);
 }
 

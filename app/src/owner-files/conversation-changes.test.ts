@@ -1279,6 +1279,36 @@ test('a restore takes changes off the list until it is undone, and a closed copy
   expect(await listed()).toEqual([...changed, 'changed written']);
 });
 
+test('what a command in a private copy changes in the folder itself is listed, and goes back', async () => {
+  const before = { orders: 'Ben, Carl', prices: 'rye 3' };
+  const { folder } = await makePlace(before);
+  const { path } = await openCopy(talk);
+  await agentRuns(path, () => {}, { command: 'ls' });
+  expect((await list()).map((point) => point.folder)).toEqual([path]);
+  // settings with full paths lead a script of the copy there
+  await agentRuns(path, () => fillFolder(folder, { orders: '' }));
+  await agentRuns(path, () => fillFolder(path, { prices: 'rye 4' }));
+  expect(await listed()).toEqual([`changed ${join(folder, 'orders')}`, 'changed prices']);
+  expect(await closeCopy(talk, { discard: true })).toMatchObject({ ok: true });
+  expect(await listed()).toEqual(['changed orders']);
+  const [{ id = '' } = {}, ...others] = (await list()).filter((point) => point.folder === folder);
+  expect(others).toEqual([]);
+  const plan = await preview(id);
+  expect(plan.ok && plan.files.map(({ rel, yours }) => [rel, yours])).toEqual([['orders', undefined]]);
+  await restore(id);
+  expect(readFolder(folder)).toEqual(before);
+});
+
+test('what an agent does in the folder is its own work, also while another works in a copy', async () => {
+  const { folder } = await makePlace({ page: 'old', orders: 'Ben' });
+  const { path } = await openCopy(talk);
+  const other = { run_id: 'other run', conversation_id: 'another' };
+  await agentRuns(path, () => agentRuns(folder, () => fillFolder(folder, { page: 'new' }), other));
+  expect(await listed()).toEqual([]);
+  const { files } = await changes({ ...talk, conversation: 'another' });
+  expect(files).toMatchObject([{ path: join(folder, 'page'), others: '' }]);
+});
+
 test('a restored file stays off the list when the restore point is gone', async () => {
   const { folder } = await makePlace({ page: 'old' });
   await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya' }));

@@ -13,7 +13,7 @@ import {
   writtenBy,
   type ProgramsSeen,
 } from '../foundation/programs-using-files.ts';
-import { MOMENT_MS } from './watched-folder.ts';
+import { MOMENT_MS, type Saving } from './watched-folder.ts';
 
 /** How often to look whether the programs have written anything, and whether there are new ones. */
 const LOOK_MS = 100;
@@ -27,8 +27,11 @@ interface Saved {
   until: number;
 }
 
-/** Follows the programs that use this folder or any below it, from a moment after the command's start until `end`. */
-export function followSaving(folder: string) {
+/**
+ * Follows the programs that use this folder or any below it until `end`: from a moment after the command's start, or at
+ * once if somebody else looks which programs these are (`known`).
+ */
+export function followSaving(folder: string, known?: Promise<ProgramsSeen>): Saving {
   const beganAt = Date.now();
   const seen: ProgramsSeen = new Map();
   const counted = new Map<string, number>();
@@ -36,8 +39,10 @@ export function followSaving(folder: string) {
   let lookedAt = beganAt;
 
   async function visit() {
-    await seePrograms(folder, seen);
-    for (const pid of seen.keys()) if (!counted.has(pid)) counted.set(pid, bytesSaved(writtenBy(pid)));
+    for (const [pid, traces] of await (known ?? seePrograms(folder, seen))) {
+      seen.set(pid, traces);
+      if (!counted.has(pid)) counted.set(pid, bytesSaved(writtenBy(pid)));
+    }
   }
 
   function look() {
@@ -51,12 +56,14 @@ export function followSaving(folder: string) {
   }
 
   let timers: NodeJS.Timeout[] = [];
+  let visited: Promise<void> | undefined;
   function begin() {
     lookedAt = Date.now();
-    void visit();
+    visited = visit();
     timers = [setInterval(look, LOOK_MS).unref(), setInterval(() => void visit(), VISIT_MS).unref()];
   }
-  const beginning = setTimeout(begin, MOMENT_MS).unref();
+  const beginning = known ? undefined : setTimeout(begin, MOMENT_MS).unref();
+  if (known) begin();
 
   return {
     end() {
@@ -64,8 +71,9 @@ export function followSaving(folder: string) {
       for (const timer of timers) clearInterval(timer);
       look();
     },
-    /** The `files` that the owner's programs have saved. Call this after `end`. */
-    async among(files: string[]): Promise<string[]> {
+    async among(files) {
+      await visited;
+      look();
       const theirs: string[] = [];
       for (const folder of new Set(saved.length ? files.map((path) => dirname(path)) : [])) {
         const beside = files.filter((path) => dirname(path) === folder);

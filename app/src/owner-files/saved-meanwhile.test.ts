@@ -1,13 +1,17 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
+import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
 import { lookAtAgents } from '../foundation/written-by-running.ts';
 import { beforeStep } from './before-step.ts';
 import { changes } from './conversation-changes.ts';
+import { openCopy } from './private-copy.ts';
 import { list, preview, restore } from './restore-points.ts';
 import { unfinishedSteps } from './step-watch.ts';
 import { undo } from './undo-change.ts';
@@ -91,6 +95,50 @@ test.runIf(process.platform === 'linux')(
     });
     // no copies are left of what the command hasn't overwritten
     expect(readdirSync(computer.at(`profile/checkpoints/${point!.id}/later`))).toHaveLength(2);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'what the owner saves in the folder while a command works in its copy is not listed, and is saved',
+  async () => {
+    const { folder, at } = await makePlace({ orders: 'Ben', prices: 'rye 3' });
+    const { path } = await openCopy(talk);
+    await saveDuring(`echo > '${at('orders')}'; WAIT`, path, () => fillFolder(folder, { prices: 'rye 4' }));
+    expect(await listed()).toEqual([`changed ${at('orders')}`]);
+    await saveDuring(`echo > '${at('prices')}'; WAIT`, path, () => {});
+    expect(await undo(talk, at('prices'))).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ orders: '\n', prices: 'rye 4' });
+  },
+);
+
+test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
+  'what an editor saves in the folder is not listed either while a command writes in its copy all the time',
+  async () => {
+    const { folder, at } = await makePlace({ orders: 'Ben', prices: 'rye 3' });
+    const { path } = await openCopy(talk);
+    startAside('until [ -e ../save ]; do sleep 0.05; done; echo rye 4 > prices; exec sleep 60', folder);
+    await sleep(3500); // programs that have just been started aren't looked for
+    const build = 'until [ -e ../go ]; do echo built >> log; sleep 0.01; done';
+    const save = () => void fillFolder(folder, { '../save': '' });
+    await saveDuring(`echo > '${at('orders')}'; (${build}) & WAIT; wait`, path, save);
+    expect(readFolder(folder)).toEqual({ orders: '\n', prices: 'rye 4\n' });
+    expect((await changes(talk)).files.map(({ name }) => name)).toEqual([at('orders'), 'log']);
+    const point = (await list()).find((each) => each.folder === folder);
+    const plan = await preview(point!.id);
+    expect(plan.ok && plan.files.find(({ rel }) => rel === 'prices')).toMatchObject({ yours: 'yes' });
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'while a server in a copy has a file of the folder open, its changes there are listed, and not the owner’s',
+  async () => {
+    const { folder, at } = await makePlace({ orders: 'Ben\n', prices: 'rye 3' });
+    const { path } = await openCopy(talk);
+    const server = `(exec 3>> '${at('orders')}'; WAIT; echo Carl >&3) >&- 2>&- &`;
+    const save = () => void fillFolder(folder, { prices: 'rye 4' });
+    await saveDuring(server, path, save, 'goes on in the background');
+    await expect.poll(() => readFolder(folder)).toEqual({ orders: 'Ben\nCarl\n', prices: 'rye 4' });
+    expect(await listed()).toEqual([`changed ${at('orders')} beside`]);
   },
 );
 

@@ -58,6 +58,7 @@ import {
 } from './open-files.ts';
 import { coverHeld } from './point-copies.ts';
 import { holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
+import { followSaving } from './saved-elsewhere.ts';
 import { endKeeping, keepSaved, noteOverwritten } from './saved-meanwhile.ts';
 import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
 import {
@@ -70,7 +71,13 @@ import {
   setState,
   type Watched,
 } from './watched-folder.ts';
-import { changedWhileRunning, writingUntilNow, writtenByServers, noteFor } from './whose-changes.ts';
+import {
+  changedWhileRunning,
+  ownersBesideCopy,
+  writingUntilNow,
+  writtenByServers,
+  noteFor,
+} from './whose-changes.ts';
 
 /** After a longer pause between two commands, the folder is listed anew. */
 const REMEMBERED_MS = 15 * 60_000;
@@ -122,7 +129,10 @@ export const unfinishedSteps = {
  */
 export async function watchStep(
   folder: string,
-  who: Pick<Step, 'owner_id' | 'conversation_id' | 'goesOn' | 'needsOneName' | 'bringsOthersWork'>,
+  who: Pick<
+    Step,
+    'owner_id' | 'conversation_id' | 'goesOn' | 'needsOneName' | 'bringsOthersWork' | 'worksInCopy'
+  >,
   point?: { id: string; at_ms: number; isNew?: boolean },
   saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,
 ): Promise<() => Promise<void>> {
@@ -139,6 +149,7 @@ export async function watchStep(
   const visits = setInterval(() => {
     if (!visiting.isTaken([step])) void visiting.take([step, 'all'], () => lookForOthers(folder, step));
   }, VISIT_MS).unref();
+  if (step.worksInCopy) step.saving = followSaving(folder, seen);
   // waits a moment, since a command that ends at once would be over before it is known who works beside it
   await Promise.race([followOwners(folder, step).catch(console.error), pause(MOST_DELAYED_MS)]);
   step.ran.from = Date.now();
@@ -218,19 +229,22 @@ async function moveToBackground(folder: string, step: Step) {
   await findChanges(it);
   step.isInBackground = true;
   stopFollowing(step);
-  await noteLogs(folder, step);
+  await noteOpened(folder, step);
   storeWatch(it);
 }
 
-/** Notes which logs agents' servers write, to recognise the last lines that they add before they end. */
-async function noteLogs(folder: string, step: Step) {
+/** Notes which logs and other files agents' servers write, to recognise what they add before they end. */
+async function noteOpened(folder: string, step: Step) {
   const { running = [] } = watched.get(folder) ?? {};
-  if ([...running].every(({ isInBackground }) => isInBackground))
-    step.logs = (await agentsOpenFiles(folder)).logs;
+  const areAllInBackground = [...running].every(({ isInBackground }) => isInBackground);
+  if (!areAllInBackground && !step.worksInCopy) return;
+  const { files, logs } = await agentsOpenFiles(folder);
+  if (areAllInBackground) step.logs = logs;
+  if (step.worksInCopy) step.opened = [...new Set([...(step.opened ?? []), ...files])];
 }
 
 async function lookForOthers(folder: string, step: Step) {
-  if (step.isInBackground) return noteLogs(folder, step);
+  if (step.isInBackground) return noteOpened(folder, step);
   const { beganAt: since, before, seen } = step;
   await seePrograms(folder, await seen);
   await followOwners(folder, step, true);
@@ -266,7 +280,10 @@ function beginKeeping(folder: string) {
   if (it) it.keeping ??= keepSaved(it, () => storeWatchSoon(it));
 }
 
-const stopFollowing = (step: Step) => void step.writing?.then((writing) => writing?.end());
+function stopFollowing(step: Step) {
+  step.saving?.end();
+  void step.writing?.then((writing) => writing?.end());
+}
 
 /**
  * Returns a test for a repository: whether anybody else may have changed anything there since the latest program began
@@ -484,7 +501,7 @@ async function end(folder: string, step: Step) {
     step.ran &&= { from: step.ran.from, until: Infinity };
     step.hasEnded = step.isInBackground = true;
     beginKeeping(folder);
-    await noteLogs(folder, step);
+    await noteOpened(folder, step);
     const again = () => turns.take([folder], () => end(folder, step)).catch(console.error);
     setTimeout(() => void again(), LEFT_RUNNING_MS).unref();
     return;
@@ -650,21 +667,32 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     [...running].flatMap((step) => (step.isInBackground ? [] : { folder, step })),
   );
   const served = await writtenByServers(it, changes, commands);
-  /**
-   * Whether a command in the foreground may have made a change. If so, the change isn't recorded for those in the
-   * background.
-   */
-  function isOfCommand({ rel }: FileChange): boolean {
+  /** A change is recorded for the commands of the first kind of which one may have made it. */
+  function likelyRole({ rel }: FileChange): Role {
     const place = join(it.folder, rel);
     const there = commands.flatMap(({ folder, step }) => (pathBelow(folder, place) ? step : []));
-    return there.length > 0 && !served.own.has(place) && mayBeOf(rel, there);
+    const mayBeOfOne = (role: Role) => {
+      const among = there.filter((step) => roleOf(step) === role);
+      return among.length > 0 && !served.own.has(place) && mayBeOf(rel, among);
+    };
+    return ROLES.find(mayBeOfOne) ?? 'in the background';
   }
-  const ofCommands = new Set(changes.filter(isOfCommand));
-  const areAllInBackground = [...it.running].every(({ isInBackground }) => isInBackground);
+  const roles = new Map(changes.map((change) => [change, likelyRole(change)]));
+  const present = new Set([...it.running].map(roleOf));
+  const first = ROLES.find((role) => present.has(role));
   for (const step of it.running) {
-    const isAtWork = it.missedEnd || !step.isInBackground;
-    const its = it.missedEnd ? changes : changes.filter((change) => ofCommands.has(change) === isAtWork);
-    const others = isAtWork || areAllInBackground ? more : {};
+    const role = roleOf(step);
+    const isServer = role === 'in the background';
+    /** Whether the command may have made a change: a server that works here as well as a command in a copy. */
+    const isLikely = (change: FileChange) =>
+      roles.get(change) === role ||
+      (isServer && !step.worksInCopy && roles.get(change) === 'works in a copy');
+    const likely = it.missedEnd ? changes : changes.filter(isLikely);
+    const owners = await ownersBesideCopy(step, it, likely, { saved: saved.present, served });
+    for (const { rel } of owners) it.doubtful.add(rel);
+    const its = likely.filter((change) => !owners.has(change));
+    // while a server runs in a copy, only what it has open here counts as its work
+    const others = it.missedEnd || (role === first && !(isServer && step.worksInCopy)) ? more : {};
     if (its.length || Object.keys(others).length)
       await noteFor(step, it, its, { moved: byOthers, unlinked, served }, others);
   }
@@ -683,6 +711,13 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   } else if (changes.length + madeMarks.length && it.note) storeWatchSoon(it);
   return { files: [...changes, ...younger], hasMore: madeMarks.length > 0 };
 }
+
+/** What a command does in a watched folder, the likeliest to change something there first. */
+const ROLES = ['works here', 'works in a copy', 'in the background'] as const;
+type Role = (typeof ROLES)[number];
+
+const roleOf = ({ isInBackground, worksInCopy }: Step): Role =>
+  isInBackground ? 'in the background' : worksInCopy ? 'works in a copy' : 'works here';
 
 /**
  * Returns a test: whether a path lies on a disk that was mounted or removed since the last comparison. Its files came

@@ -33,6 +33,8 @@ export interface Step {
   ran?: { from: number; until: number; wrote?: Written | undefined };
   /** Tells which files programs of the owner may have written meanwhile. Missing if none uses the folder. */
   writing?: Promise<WritingBeside | undefined>;
+  /** Tells which files programs of the owner have saved meanwhile, if the command `worksInCopy`. */
+  saving?: Saving;
   /** Somebody else than agents may have changed files in the folder during the step. */
   sawOthers?: true;
   /** The command was started to go on in the background, as servers do. */
@@ -41,6 +43,13 @@ export interface Step {
   needsOneName?: boolean;
   /** The command brings changes from other computers, so any change may be a colleague's. */
   bringsOthersWork?: boolean;
+  /**
+   * The command works in a private copy of this folder, so it isn't expected to change anything here. It may do so by a
+   * full path in the copy's settings.
+   */
+  worksInCopy?: boolean;
+  /** The files in this folder that programs in the background had open at the last checks, if the command `worksInCopy`. */
+  opened?: string[];
   /**
    * The command's first moments are over and it goes on in the background, or it has ended and left processes running.
    * From then on, changes may be anybody's.
@@ -53,6 +62,13 @@ export interface Step {
    * background.
    */
   logs?: string[];
+}
+
+/** See `saved-elsewhere.ts`. */
+export interface Saving {
+  /** The `files` that the owner's programs have saved so far. */
+  among(files: string[]): Promise<string[]>;
+  end(): void;
 }
 
 /** See `saved-meanwhile.ts`. */

@@ -22,7 +22,7 @@ import {
 } from '../foundation/programs-using-files.ts';
 import type { Written } from '../foundation/written-by-ended.ts';
 import { callsOneOf } from '../permissions/shell-scripts.ts';
-import { isDatabase, NEW_ROWS } from './databases.ts';
+import { besideJournal, isDatabase, NEW_ROWS } from './databases.ts';
 import type { SurveyedFile } from './folder-survey.ts';
 import { writtenByAnybody } from './held-files.ts';
 import { keptVersion } from './kept-versions.ts';
@@ -100,8 +100,8 @@ export async function noteFor(
   { moved, unlinked, served }: { moved: Set<string>; unlinked: Map<string, string>; served: Served },
   more: More,
 ) {
-  const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, goesOn, isInBackground } =
-    step;
+  const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, goesOn } = step;
+  const { isInBackground, worksInCopy } = step;
   const files = [];
   const places = changes.map(({ rel }) => join(it.folder, rel));
   const stillWritten = await writersOfDeleted(it.held.size ? places : [], { before });
@@ -154,7 +154,9 @@ export async function noteFor(
   const from = ran?.from ?? beganAt;
   const inForegroundUntil = goesOn ? from + MOMENT_MS : Infinity;
   const lasted = Math.min(Date.now(), ran?.until ?? Infinity, inForegroundUntil) - from;
-  const isOthers = (step: Step) => step.conversation_id !== conversation_id;
+  /** Whether a step of another conversation works here too. One in a private copy hardly changes anything here. */
+  const isOthers = (other: Step) =>
+    other.conversation_id !== conversation_id && (worksInCopy || !other.worksInCopy);
   const isAnybodys =
     it.missedEnd ||
     isInBackground ||
@@ -216,6 +218,36 @@ export async function noteFor(
   if (doubtful.length || Object.keys(ofDoubtful).length || beside)
     await noteChanges({ ...who, beside: true, ...ofDoubtful, files: doubtful });
   if (own.length || !beside) await noteChanges({ ...who, ...ofOwn, files: own });
+}
+
+/**
+ * If the step's command works in a private copy of the folder, which of the changes are hardly its work, since the owner
+ * has the folder for themselves meanwhile. `saved`: files as somebody else has left them. A database that the owner's
+ * programs have changed may have changes of the command too, and so may a file that it has overwritten since.
+ */
+export async function ownersBesideCopy(
+  { worksInCopy, isInBackground, saving, opened = [] }: Step,
+  { folder, missedEnd }: Watched,
+  changes: FileChange[],
+  { saved, served }: { saved: string[]; served: Served },
+): Promise<Set<FileChange>> {
+  if (!worksInCopy || missedEnd) return new Set();
+  const places = changes.map(({ rel }) => join(folder, rel));
+  // a server may run for days, so only what it has open counts as its work
+  const its = new Set([...opened, ...served.own, ...served.shared]);
+  const theirs = new Set([
+    ...saved.map((rel) => join(folder, rel)),
+    ...((await saving?.among(places)) ?? []),
+  ]);
+  const owners = new Set<FileChange>();
+  for (const change of changes) {
+    const place = join(folder, change.rel);
+    const isOwners = isInBackground
+      ? !its.has(place)
+      : theirs.has(place) && !change.wasSaved && !(await isDatabase(besideJournal(place) || place));
+    if (isOwners) owners.add(change);
+  }
+  return owners;
 }
 
 type More = Pick<StepChanges, 'repositories' | 'links' | 'joined' | 'marks' | 'retouched' | 'unseen'>;

@@ -113,6 +113,12 @@ export function pickedPaths(origin: ActionOrigin): string[] {
   return place ? [workingFolder(place), ...place.files].filter(Boolean) : [];
 }
 
+/** The owner's folder, if the conversation whose agent asks for an action works in a private copy of it; else empty. */
+export function copiedFolder(origin: ActionOrigin): string {
+  const { folder, copy } = placeOfAsker(origin) ?? noPlace();
+  return copy ? folder : '';
+}
+
 /** Why a request is refused; empty if it isn't. While a private copy is open, the folder itself may not be changed. */
 export function refusal(origin: ActionOrigin, { kind, path, cwd }: PolicyRequest): string {
   const target = kind === 'run_command' ? cwd : WRITE_KINDS.has(kind) && path;
