@@ -16,6 +16,7 @@ vi.mock('../../app/src/foundation/programs-using-files.ts', async (original) => 
   othersAreIn: async (folder: string) => ownersPlaces.has(folder),
   openWork: async () => [],
   ownersWriters: async () => new Map(),
+  writersOf: async () => new Map(),
   writersOfDeleted: async () => new Map(),
   refuseIfOpen: async () => {},
   savedBeside: async () => 0,

@@ -100,7 +100,8 @@ export async function placeAsNew(temporary: string, place: string) {
 export async function replaceKnown(temporary: string, place: string, kept: string) {
   const outcome = await exchangeKnown([temporary, place, kept]);
   if (outcome === 'changed') throw new ChangedSince(place);
-  if (outcome === 'in use') throw openIn((await writersOf(place)).join(', ') || 'another program', place);
+  if (outcome === 'in use')
+    throw openIn((await writersOf([place])).get(place)?.join(', ') ?? 'another program', place);
   if (outcome === 'unsupported') await replaceByStepping(temporary, place, kept);
 }
 

@@ -140,13 +140,6 @@ const lockedBy = (lock: string) => (LOCKS.some((ending) => lock.endsWith(ending)
 export const hasLock = (file: string) =>
   LOCKS.some((ending) => quietly(() => lstatSync(file + ending) !== undefined, false)); // fails for the longest names
 
-/** The programs that have the file open for writing, not an earlier file of that name. Empty except on Linux. */
-export async function writersOf(file: string): Promise<string[]> {
-  const holders = (await holdersOf([file])).get(file) ?? [];
-  const writers = holders.filter(({ writes, hasOld }) => writes && !hasOld);
-  return [...new Set(writers.map(({ program }) => program))];
-}
-
 /**
  * The files below the folder that programs have open for writing and that may be somebody's work. Those of agents'
  * programs count too, except logs: an agent may have started a program for the owner, such as a shop's server.
@@ -224,6 +217,9 @@ export const writersOfDeleted = (
   files: Iterable<string>,
   { before, formerPlaces }: { before?: WrittenSoFar; formerPlaces?: FormerPlaces } = {},
 ) => writersAmong(files, ({ pid, hasOld }) => hasOld && before?.get(pid) !== writtenBy(pid), formerPlaces);
+
+/** The files that anybody's programs have open for writing, with the programs' names. Empty except on Linux. */
+export const writersOf = (files: Iterable<string>) => writersAmong(files, ({ hasOld }) => !hasOld);
 
 async function writersAmong(
   files: Iterable<string>,

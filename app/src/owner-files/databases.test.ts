@@ -460,6 +460,7 @@ const waysBack = [
   ['undo', 'mkdir old; mv shop.db* old'],
   ['restore', 'sed -i s/bread/cake/ shop.db*'],
   ['restore, shop started by an agent', 'rm shop.db*'],
+  ['restore, shop started by an agent', 'mkdir old; mv shop.db* old'],
   ['restore on another disk', 'rm shop.db*'],
   ['restore on another disk', 'rm shop.db-*'],
   ['restore on another disk', 'cp shop.db copy; mv copy shop.db'],

@@ -8,6 +8,7 @@ import {
   holdersOf,
   ownersWriters,
   startedWith,
+  writersOf,
   type FormerPlaces,
   type Holder,
 } from '../foundation/programs-using-files.ts';
@@ -39,18 +40,18 @@ export async function waysBack(
   for (const [path, closeFirst] of await ownersWriters(removed.keys()))
     ways.set(removed.get(path)!, { closeFirst });
   const isBack = new Set(rels);
-  for (const [place, closeFirst] of await writersOfMoved(point.at_ms, removed)) {
-    const rel = pathBelow(folder, place);
-    if (isBack.has(rel)) ways.set(rel, { closeFirst });
+  for (const { place, formerPlace, programs } of await writersOfMoved(point.at_ms)) {
+    const rel = removed.get(place) ?? pathBelow(folder, formerPlace);
+    if (removed.has(place) || isBack.has(rel)) ways.set(rel, { closeFirst: programs });
   }
   const databases = new Set<string>();
   for (const rel of rels) if (await isDatabase(savedCopy(point.id, rel))) databases.add(rel);
   const partsOf = (rel: string) =>
     databases.has(rel) ? PARTS.map((part) => join(folder, rel) + part) : [join(folder, rel)];
-  const writersOf = await writersOfFileSets(folder, rels, point.manifest ?? [], (rel) =>
+  const ofFileSets = await writersOfFileSets(folder, rels, point.manifest ?? [], (rel) =>
     savedCopy(point.id, rel),
   );
-  for (const [rel, closeFirst] of writersOf) ways.set(rel, { closeFirst });
+  for (const [rel, closeFirst] of ofFileSets) ways.set(rel, { closeFirst });
   const formerPlaces = await placesOfHeld(point.at_ms);
   const holders = await holdersOf(rels.flatMap(partsOf), formerPlaces);
   for (const rel of holders.size ? rels : []) {
@@ -108,20 +109,19 @@ export async function placesOfHeld(since: number): Promise<FormerPlaces> {
 }
 
 /**
- * The programs that go on writing to files that agents have moved since the time `since`, by the files' earlier places.
- * A file restored to such an earlier place would lack all that these programs write from then on. Leaves out files
- * whose present places are keys of `known`: the caller has looked for their writers itself.
+ * The programs that go on writing to files that agents have moved since the time `since`. A file restored to its former
+ * place would lack all that these programs write from then on. An agent may have started such a program for the owner.
  */
-export async function writersOfMoved(since: number, known: ReadonlyMap<string, string> = new Map()) {
+export async function writersOfMoved(since: number) {
   const moved = new Map<string, string>();
   for (const step of await changesSince(since, () => true))
     for (const change of step.files) {
       const { rel, held, now } = change;
       const place = held && !now && (await placeOfMoved(change, step));
-      if (place && place !== held.path && !known.has(place)) moved.set(place, join(step.folder, rel));
+      if (place && place !== held.path) moved.set(place, join(step.folder, rel));
     }
-  const writers = moved.size ? await ownersWriters(moved.keys()) : [];
-  return new Map([...writers].map(([place, programs]) => [moved.get(place)!, programs]));
+  const writers = await writersOf(moved.keys());
+  return [...writers].map(([place, programs]) => ({ place, formerPlace: moved.get(place)!, programs }));
 }
 
 /**

@@ -7,7 +7,7 @@ import { lstat, lstatSync, mkdir } from '../foundation/exact-names.ts';
 import { versionOf } from '../foundation/known-replace.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
 import { openToOthers } from '../foundation/other-accounts.ts';
-import { openWork, ownersWriters } from '../foundation/programs-using-files.ts';
+import { openWork, writersOf } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { callsOneOf } from '../permissions/shell-scripts.ts';
 import { besideJournal, canAskDatabases, isDatabase, NEW_ROWS, PARTS, settleJournals } from './databases.ts';
@@ -168,8 +168,8 @@ export async function movedByPrograms(
     for (const place of old ? made : []) {
       const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
       if (!old || ino !== old.ino || dev !== old.dev) continue;
-      // if the owner's program is still writing the file, an agent may have renamed it, not the program
-      if (!(await ownersWriters([place])).size) moved.add(place).add(join(folder, rel));
+      // if a program is still writing the file, an agent's command may have renamed it, not the program
+      if (!(await writersOf([place])).size) moved.add(place).add(join(folder, rel));
     }
   }
   return moved;

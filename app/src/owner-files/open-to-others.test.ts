@@ -11,6 +11,7 @@ vi.mock('../foundation/programs-using-files.ts', async (original) => ({
   holdersOf: async () => new Map(),
   openWork: async () => [],
   ownersWriters: async () => new Map(),
+  writersOf: async () => new Map(),
   writersOfDeleted: async () => new Map(),
 }));
 

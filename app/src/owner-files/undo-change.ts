@@ -335,7 +335,8 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     const formerPlaces = await placesOfHeld(0);
     if (!was || file.wasOpen || [...formerPlaces.values()].flat().includes(place))
       refuseWhileOpen(place, await writersOfDeleted([place], { formerPlaces }));
-    if (!was) refuseWhileOpen(place, await writersOfMoved(0));
+    const moved = was ? [] : await writersOfMoved(0);
+    refuseWhileOpen(place, new Map(moved.map(({ formerPlace, programs }) => [formerPlace, programs])));
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
