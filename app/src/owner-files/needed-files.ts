@@ -305,9 +305,9 @@ async function leftOfUnsaved<File extends Change>(taken: File[], _: Change[], { 
 const SYNCHRONIZED = /(^|[/\\])(\.mbsyncstate|\._?sync_\w+\.db)(-wal|-shm)?$/;
 
 /**
- * Files that have got e-mails or commits from elsewhere, such as a mail server, and lists of what is there too: by an
- * earlier list, the next synchronization would delete the files that a restore has brought back. None when the owner
- * takes back a restore: the restore point from which it brought back the files still has them.
+ * Files that have got e-mails or commits from elsewhere, such as a mail server, and the lists of what was last found
+ * there: by an earlier list, the next synchronization would delete the files that a restore has brought back. None when
+ * the owner takes back a restore: the restore point from which it brought back the files still has them.
  */
 async function fromElsewhere<File extends Change>(
   taken: File[],

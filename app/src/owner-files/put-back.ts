@@ -137,8 +137,9 @@ async function putBackFiles(
   }
 
   /**
-   * Runs `work`, which may remove the journal of a database, whose path is `rel`; empty for any other file. An encrypted
-   * database looks like any other file too, and without its journal would count as changed since the owner's agreement.
+   * Runs `work`, which restores or removes a file beside the database at `rel`; `rel` is empty for any other file. The
+   * journals of an encrypted database are restored one by one, as nothing shows that it is a database. But `versionMark`
+   * covers them, so the database would then count as changed since the owner's agreement.
    */
   async function keepingAgreement(rel: string, work: () => Promise<void>) {
     const file = rel ? agreed?.get(rel) : undefined;
