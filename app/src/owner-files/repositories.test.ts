@@ -344,7 +344,10 @@ test('a repository comes back with its hooks after an agent has rewritten the hi
   const rewrite = prepareRewriting(run);
   const before = look();
   const id = await takePoint();
-  await agentRuns(id, `${rewrite}; git ${COMMIT} "By the agent"`);
+  await agentRuns(
+    id,
+    `${rewrite}; git ${COMMIT} "By the agent"; echo ${'1'.repeat(40)} > .git/refs/heads/ruined`,
+  );
   await restore(id);
   expect(look()).toBe(before);
 });

@@ -274,7 +274,9 @@ async function hasNewHistory({ present, savedAt }: Repository): Promise<boolean>
   const { birthtimeMs } = await stat(present);
   if (birthtimeMs > savedAt) return false;
   const mark = await checkoutMark(present);
-  const committedUntil = 1000 * (Number(await gitIn(present, LATEST)) + 1);
+  // git refuses if a branch leads to a missing commit
+  const latest = await gitIn(present, LATEST).catch(() => Infinity);
+  const committedUntil = 1000 * (Number(latest) + 1);
   const steps = await changesSince(
     savedAt,
     ({ conversation_id, beside, began = 0 }) =>
