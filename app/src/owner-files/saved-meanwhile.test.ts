@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { startAside } from '../../../tests/support/processes.ts';
@@ -26,7 +27,7 @@ vi.mock('../foundation/written-by-running.ts', { spy: true });
 async function saveDuring(
   command: string,
   { computer, folder }: Awaited<ReturnType<typeof makePlace>>,
-  save: () => void,
+  save: () => unknown,
   kept: string[],
   how = '',
 ) {
@@ -41,7 +42,7 @@ async function saveDuring(
   const { calls: looks } = vi.mocked(lookAtAgents).mock;
   const before = looks.length;
   await expect.poll(() => looks.length).toBeGreaterThan(before + 2);
-  save();
+  await save();
   const notes = () => Object.values(readFolder(computer.at('profile/leftovers'))).map(String);
   const saved = () =>
     notes().flatMap((note) => (JSON.parse(note) as Stored).saved?.map(([rel]) => rel) ?? []);
@@ -101,11 +102,13 @@ test.runIf(process.platform === 'linux')(
 test.runIf(process.platform === 'linux')(
   'what the owner saves in the folder while a command works in its copy is not listed, and is saved',
   async () => {
-    const { folder, at } = await makePlace({ orders: 'Ben', prices: 'rye 3' });
-    const { path } = await openCopy(talk);
-    await saveDuring(`echo > '${at('orders')}'; WAIT`, path, () => fillFolder(folder, { prices: 'rye 4' }));
+    const place = await makePlace({ orders: 'Ben', prices: 'rye 3' });
+    const { folder, at } = place;
+    const copy = { ...place, folder: (await openCopy(talk)).path };
+    const save = () => fillFolder(folder, { prices: 'rye 4' });
+    await saveDuring(`echo > '${at('orders')}'; WAIT`, copy, save, ['prices']);
     expect(await listed()).toEqual([`changed ${at('orders')}`]);
-    await saveDuring(`echo > '${at('prices')}'; WAIT`, path, () => {});
+    await saveDuring(`echo > '${at('prices')}'; WAIT`, copy, () => {}, []);
     expect(await undo(talk, at('prices'))).toMatchObject({ ok: true });
     expect(readFolder(folder)).toEqual({ orders: '\n', prices: 'rye 4' });
   },
@@ -114,14 +117,17 @@ test.runIf(process.platform === 'linux')(
 test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
   'what an editor saves in the folder is not listed either while a command writes in its copy all the time',
   async () => {
-    const { folder, at } = await makePlace({ orders: 'Ben', prices: 'rye 3' });
-    const { path } = await openCopy(talk);
+    const place = await makePlace({ orders: 'Ben', prices: 'rye 3' });
+    const { folder, at } = place;
+    const copy = { ...place, folder: (await openCopy(talk)).path };
     startAside('until [ -e ../save ]; do sleep 0.05; done; echo rye 4 > prices; exec sleep 60', folder);
     await sleep(3500); // programs that have just been started aren't looked for
     const build = 'until [ -e ../go ]; do echo built >> log; sleep 0.01; done';
-    const save = () => void fillFolder(folder, { '../save': '' });
-    await saveDuring(`echo > '${at('orders')}'; (${build}) & WAIT; wait`, path, save);
-    expect(readFolder(folder)).toEqual({ orders: '\n', prices: 'rye 4\n' });
+    async function save() {
+      fillFolder(folder, { '../save': '' });
+      await expect.poll(() => readFolder(folder)['prices']).toBe('rye 4\n');
+    }
+    await saveDuring(`echo > '${at('orders')}'; (${build}) & WAIT; wait`, copy, save, []);
     expect((await changes(talk)).files.map(({ name }) => name)).toEqual([at('orders'), 'log']);
     const point = (await list()).find((each) => each.folder === folder);
     const plan = await preview(point!.id);
@@ -132,11 +138,12 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
 test.runIf(process.platform === 'linux')(
   'while a server in a copy has a file of the folder open, its changes there are listed, and not the owner’s',
   async () => {
-    const { folder, at } = await makePlace({ orders: 'Ben\n', prices: 'rye 3' });
-    const { path } = await openCopy(talk);
+    const place = await makePlace({ orders: 'Ben\n', prices: 'rye 3' });
+    const { folder, at } = place;
+    const copy = { ...place, folder: (await openCopy(talk)).path };
     const server = `(exec 3>> '${at('orders')}'; WAIT; echo Carl >&3) >&- 2>&- &`;
-    const save = () => void fillFolder(folder, { prices: 'rye 4' });
-    await saveDuring(server, path, save, 'goes on in the background');
+    const save = () => fillFolder(folder, { prices: 'rye 4' });
+    await saveDuring(server, copy, save, ['prices'], 'goes on in the background');
     await expect.poll(() => readFolder(folder)).toEqual({ orders: 'Ben\nCarl\n', prices: 'rye 4' });
     expect(await listed()).toEqual([`changed ${at('orders')} beside`]);
   },
