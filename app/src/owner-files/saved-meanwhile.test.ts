@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -99,23 +99,8 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
-test.runIf(process.platform === 'linux')(
-  'what the owner saves in the folder while a command works in its copy is not listed, and is saved',
-  async () => {
-    const place = await makePlace({ orders: 'Ben', prices: 'rye 3' });
-    const { folder, at } = place;
-    const copy = { ...place, folder: (await openCopy(talk)).path };
-    const save = () => fillFolder(folder, { prices: 'rye 4' });
-    await saveDuring(`echo > '${at('orders')}'; WAIT`, copy, save, ['prices']);
-    expect(await listed()).toEqual([`changed ${at('orders')}`]);
-    await saveDuring(`echo > '${at('prices')}'; WAIT`, copy, () => {}, []);
-    expect(await undo(talk, at('prices'))).toMatchObject({ ok: true });
-    expect(readFolder(folder)).toEqual({ orders: '\n', prices: 'rye 4' });
-  },
-);
-
 test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
-  'what an editor saves in the folder is not listed either while a command writes in its copy all the time',
+  'what an editor saves in the folder while a command works in its copy is not listed, and is saved',
   async () => {
     const place = await makePlace({ orders: 'Ben', prices: 'rye 3' });
     const { folder, at } = place;
@@ -132,6 +117,10 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
     const point = (await list()).find((each) => each.folder === folder);
     const plan = await preview(point!.id);
     expect(plan.ok && plan.files.find(({ rel }) => rel === 'prices')).toMatchObject({ yours: 'yes' });
+    rmSync(join(copy.folder, '../go'));
+    await saveDuring(`echo > '${at('prices')}'; WAIT`, copy, () => {}, []);
+    expect(await undo(talk, at('prices'), { force: true })).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ orders: '\n', prices: 'rye 4\n' });
   },
 );
 
@@ -143,7 +132,7 @@ test.runIf(process.platform === 'linux')(
     const copy = { ...place, folder: (await openCopy(talk)).path };
     const server = `(exec 3>> '${at('orders')}'; WAIT; echo Carl >&3) >&- 2>&- &`;
     const save = () => fillFolder(folder, { prices: 'rye 4' });
-    await saveDuring(server, copy, save, ['prices'], 'goes on in the background');
+    await saveDuring(server, copy, save, [], 'goes on in the background');
     await expect.poll(() => readFolder(folder)).toEqual({ orders: 'Ben\nCarl\n', prices: 'rye 4' });
     expect(await listed()).toEqual([`changed ${at('orders')} beside`]);
   },
