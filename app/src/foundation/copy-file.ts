@@ -3,6 +3,7 @@
  * keeps one of its few file threads busy for good. That may happen even if the file got shorter before: a folder on
  * another computer may tell the earlier size for a while.
  */
+import type { FileHandle } from 'node:fs/promises';
 import { constants, copyFile as copyByNode, open, readingStream, stat } from './exact-names.ts';
 import { SMALL } from './file-digest.ts';
 import { BLOCK } from './file-facts.ts';
@@ -22,21 +23,10 @@ export async function copyFile(source: string, copy: string) {
   if (await sharesBlocks(source, copy)) return;
   const from = await open(source, 'r');
   try {
-    const { mode, size, blocks } = await from.stat();
-    const hasHoles = blocks * BLOCK < size;
+    const { mode } = await from.stat();
     const to = await open(copy, 'wx', mode);
     try {
-      const piece = Buffer.allocUnsafe(Math.min(size, PIECE) || 1);
-      let at = 0;
-      while (at < size) {
-        const { bytesRead } = await from.read(piece, 0, Math.min(piece.length, size - at), at);
-        if (!bytesRead) break;
-        const isEmpty = hasHoles && piece.subarray(0, bytesRead).equals(ZEROS.subarray(0, bytesRead));
-        for (let done = isEmpty ? bytesRead : 0; done < bytesRead;)
-          done += (await to.write(piece, done, bytesRead - done, at + done)).bytesWritten;
-        at += bytesRead;
-      }
-      if (hasHoles) await to.truncate(at);
+      await copyContent(from, to);
       // the system gives a new file fewer rights than `mode` if the umask says so; a company's drive may refuse `chmod`
       if (((await to.stat()).mode ^ mode) & 0o777) await to.chmod(mode).catch(() => {});
     } finally {
@@ -45,6 +35,31 @@ export async function copyFile(source: string, copy: string) {
   } finally {
     await from.close();
   }
+}
+
+/**
+ * Copies the content of an open file into a new one, as `copyFile` does. Returns false if the file got shorter meanwhile,
+ * or once `isNeedless` says that nobody needs the copy.
+ */
+export async function copyContent(
+  from: FileHandle,
+  to: FileHandle,
+  isNeedless = async () => false,
+): Promise<boolean> {
+  const { size, blocks } = await from.stat();
+  const hasHoles = blocks * BLOCK < size;
+  const piece = Buffer.allocUnsafe(Math.min(size, PIECE) || 1);
+  let at = 0;
+  while (at < size) {
+    const { bytesRead } = await from.read(piece, 0, Math.min(piece.length, size - at), at);
+    if (!bytesRead || (await isNeedless())) break;
+    const isEmpty = hasHoles && piece.subarray(0, bytesRead).equals(ZEROS.subarray(0, bytesRead));
+    for (let done = isEmpty ? bytesRead : 0; done < bytesRead;)
+      done += (await to.write(piece, done, bytesRead - done, at + done)).bytesWritten;
+    at += bytesRead;
+  }
+  if (hasHoles) await to.truncate(at);
+  return at === size;
 }
 
 /** Overwrites a file's content, but keeps the file itself: a program that has it open then adds to the new content. */

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, rmSync, truncateSync, utimesSync, type StatsFs } from 'node:fs';
+import { cpSync, existsSync, readFileSync, rmSync, truncateSync, utimesSync, type StatsFs } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
@@ -22,9 +22,13 @@ test("commands that might work in many folders don't push out the point of this 
   };
   await run('morning', () => rmSync(at('accounts.ods')));
   const morning = (await list()).at(-1)!;
-  for (let count = 0; count < 45; count++) {
-    const point = await before({ folder: others[0]!, reason: 'run_command', mostFiles: 1000 });
-    await noteUnchanged(point!.id);
+  const { id } = (await before({ folder: others[0]!, reason: 'run_command', mostFiles: 1000 }))!;
+  await noteUnchanged(id);
+  const points = computer.at('profile/checkpoints');
+  const record = readFileSync(`${points}/${id}/meta.json`, 'utf8');
+  for (let count = 0; count < 44; count++) {
+    cpSync(`${points}/${id}`, `${points}/${id}_${count}`, { recursive: true });
+    fillFolder(points, { [`${id}_${count}/meta.json`]: record.replaceAll(id, `${id}_${count}`) });
   }
   await run('last', () => rmSync(`${others[1]}/letter`));
 

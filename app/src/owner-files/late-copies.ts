@@ -6,6 +6,7 @@
  */
 import type { FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { copyContent } from '../foundation/copy-file.ts';
 import { chmod, lstat, mkdir, open, readFile, rename, rm, utimes } from '../foundation/exact-names.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
@@ -17,7 +18,6 @@ import { allPoints, laterCopy, readPoint, savedCopy, storeFolder } from './point
 
 /** How many files are kept open at most, unless Linux tells how many the app may open. */
 const MOST_OPEN = 1000;
-const CHUNK = 4 * 1024 ** 2;
 
 interface OpenFile {
   file: SurveyedFile;
@@ -205,7 +205,8 @@ async function copyOpen(saving: Saving, opened: OpenFile): Promise<boolean> {
     for (const each of [place, unfinished]) await mkdir(dirname(each), { recursive: true });
     // the command has ended and left the file alone
     const isNeedless = async () => !saving.steps && !(await isGone(saving, opened));
-    const isWhole = await copyContent(opened, unfinished, isNeedless);
+    const to = await open(unfinished, 'wx', 0o600);
+    const isWhole = await copyContent(handle, to, isNeedless).finally(() => to.close());
     const now = await handle.stat();
     if (!isWhole || now.size !== file.size || !isSameTime(now, file) || (await isNeedless())) return false;
     // `ctimeMs` changes if a program writes and sets the old time again, but also if the file is deleted or moved
@@ -218,26 +219,6 @@ async function copyOpen(saving: Saving, opened: OpenFile): Promise<boolean> {
   } finally {
     await close(opened);
     await rm(unfinished, { force: true });
-  }
-}
-
-async function copyContent(
-  { file, handle }: OpenFile,
-  copy: string,
-  isNeedless: () => Promise<boolean>,
-): Promise<boolean> {
-  const to = await open(copy, 'wx', 0o600);
-  try {
-    const chunk = Buffer.alloc(Math.min(CHUNK, file.size));
-    for (let at = 0; at < file.size;) {
-      const { bytesRead } = await handle.read(chunk, 0, chunk.length, at);
-      if (!bytesRead || (await isNeedless())) return false;
-      await to.writeFile(chunk.subarray(0, bytesRead));
-      at += bytesRead;
-    }
-    return true;
-  } finally {
-    await to.close();
   }
 }
 
