@@ -1012,7 +1012,22 @@ test('what changes while a program runs for long may be the owner’s, and is as
   expect(readFolder(folder)).toEqual({ page: 'old', notes: 'old' });
 });
 
-test('a command that ruins or deletes another folder of the owner can be undone there', async () => {
+/** Runs a command in `folder`, and returns the restore points that were taken for it. */
+async function pointsOfRun(folder: string, command: string) {
+  const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
+  const end = await beforeStep(folder, { ...origin, run_id: command }, asked);
+  await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
+  await end?.();
+  return (await list()).filter((point) => point.run_id === command);
+}
+
+test.each([
+  'cd ../Accounts && echo > orders.csv && rm -r 2025',
+  'rm -rf ../Accounts',
+  'sh tidy.sh',
+  'make tidy',
+  'npm run tidy',
+])('a command that ruins or deletes another folder of the owner can be undone there: %s', async (command) => {
   const { computer, folder } = await makePlace({
     page: 'page',
     'tidy.sh': 'cd ../Accounts && rm -r 2025',
@@ -1023,37 +1038,35 @@ test('a command that ruins or deletes another folder of the owner can be undone 
   const books = { 'orders.csv': 'paid', '2025/orders.csv': 'paid' };
   const accounts = fillFolder(computer.at('Accounts'), books);
   fillFolder(computer.at('Photos'), { 'a.jpg': 'a' });
-  async function run(command: string, run_id: string) {
-    const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
-    const end = await beforeStep(folder, { ...origin, run_id }, asked);
-    await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
-    await end?.();
-    return (await list()).filter((point) => point.run_id === run_id);
-  }
-  expect((await run('ls ../Photos', 'looks')).map((point) => point.folder)).toEqual([folder]);
-  const changing = ['cd ../Accounts && echo > orders.csv && rm -r 2025', 'rm -rf ../Accounts'];
-  for (const command of [...changing, 'sh tidy.sh', 'make tidy', 'npm run tidy']) {
-    const points = await run(command, command);
-    expect(points.map((point) => point.folder)).toEqual([accounts, folder]);
-    expect(await listed()).toContain(`deleted ${join(accounts, '2025/orders.csv')}`);
-    const plan = await preview(points[0]!.id);
-    expect(plan.ok && plan.files.filter(({ yours }) => yours)).toEqual([]);
-    expect(await restore(points[0]!.id)).toMatchObject({ ok: true, failed: [] });
-    expect(readFolder(accounts)).toEqual(books);
-  }
+  const points = await pointsOfRun(folder, command);
+  expect(points.map((point) => point.folder)).toEqual([accounts, folder]);
+  expect(await listed()).toContain(`deleted ${join(accounts, '2025/orders.csv')}`);
+  const plan = await preview(points[0]!.id);
+  expect(plan.ok && plan.files.filter(({ yours }) => yours)).toEqual([]);
+  expect(await restore(points[0]!.id)).toMatchObject({ ok: true, failed: [] });
+  expect(readFolder(accounts)).toEqual(books);
+});
+
+test('another folder is saved if a command changes it, but not if the command only looks or it is a cache', async () => {
+  const { computer, folder } = await makePlace({ page: 'page' });
+  fillFolder(computer.at('Photos'), { 'a.jpg': 'a' });
+  expect((await pointsOfRun(folder, 'ls ../Photos')).map((point) => point.folder)).toEqual([folder]);
   const mail = fillFolder(computer.at('.mail/Local Folders'), { 'Archive/2025': 'an order' });
   fillFolder(computer.at('.cache/pages'), { 'Archive/2025': 'a page' });
-  const [ofMail, ...others] = await run(
+  const [ofMail, ...others] = await pointsOfRun(
+    folder,
     'rm -r "../.mail/Local Folders/Archive" ../.cache/pages/Archive',
-    'hidden',
   );
   expect(others.map((point) => point.folder)).toEqual([folder]);
   expect(await restore(ofMail!.id)).toMatchObject({ ok: true, failed: [] });
   expect(readFolder(mail)).toEqual({ 'Archive/2025': 'an order' });
-  // more files than a restore point holds outside the work folder
+});
+
+test('of another folder with more files than a restore point holds, the one that a command deletes comes back', async () => {
+  const { computer, folder } = await makePlace({ page: 'page' });
   const many = Object.fromEntries(Array.from({ length: 20_001 }, (_, index) => [`${index}`, '']));
   const archive = fillFolder(computer.at('Archive'), { ...many, 'old/a': 'a' });
-  const [inner] = (await run('cd ../Archive && rm -r old', 'large')).filter(({ covered }) => covered);
+  const [inner] = (await pointsOfRun(folder, 'cd ../Archive && rm -r old')).filter(({ covered }) => covered);
   expect(await restore(inner!.id)).toMatchObject({ ok: true, failed: [] });
   expect(readFolder(join(archive, 'old'))).toEqual({ a: 'a' });
 });
