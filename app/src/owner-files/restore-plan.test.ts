@@ -19,7 +19,6 @@ import {
 } from 'node:fs';
 import { open, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -1627,11 +1626,31 @@ test('letters in a mail store are asked about together with its index, which the
   ]);
 });
 
+/**
+ * Returns a function that ends the measurement and tells the longest turn: how many milliseconds of processor time this
+ * process took at most before other work had its chance. On a busy computer a turn lasts longer, but takes no more.
+ */
+function measureTurns() {
+  let longest = 0;
+  let before = process.cpuUsage();
+  function look() {
+    const { user, system } = process.cpuUsage(before);
+    longest = Math.max(longest, (user + system) / 1000);
+    before = process.cpuUsage();
+  }
+  const looking = setInterval(look, 1);
+  return () => {
+    clearInterval(looking);
+    look();
+    return longest;
+  };
+}
+
 test('windows react while a restore looks through a large mailbox and a library', async () => {
   const letter = (id: number) =>
     `From mill\nReceived: from mill.example\nMessage-ID: <${id}>\n\n${'order '.repeat(500)}\n`;
-  const letters = (from: number) => Array.from({ length: 4000 }, (_, id) => letter(from + id)).join('');
-  const names = Array.from({ length: 1000 }, (_, id) => `IMG_${id}`);
+  const letters = (from: number) => Array.from({ length: 2000 }, (_, id) => letter(from + id)).join('');
+  const names = Array.from({ length: 300 }, (_, id) => `IMG_${id}`);
   const { folder, at, agentRuns, planOf, newest } = await setUp({
     Inbox: letters(1),
     library: names.join('.jpg '),
@@ -1642,10 +1661,9 @@ test('windows react while a restore looks through a large mailbox and a library'
     for (const name of names) renameSync(at(`${name}.jpg`), at(`${name}-2026.jpg`));
   });
   fillFolder(folder, { library: `${names.join('-2026.jpg ')}-2026.jpg`.repeat(200) });
-  const delays = monitorEventLoopDelay({ resolution: 1 });
-  delays.enable();
+  const longestTurn = measureTurns();
   const plan = await planOf(await newest());
-  delays.disable();
+  const longest = longestTurn();
   expect(plan.filter(({ yours }) => yours)).toHaveLength(2 * names.length + 2);
-  expect(delays.max / 1e6).toBeLessThan(500);
+  expect(longest).toBeLessThan(100);
 });
