@@ -14,12 +14,14 @@ export interface FolderWatch {
 
 /**
  * Calls `hear` with the path of each change. `isSkipped` tells whether a new folder needn't be watched, judged by its
- * name and the names beside it. Undefined if the system can't watch so many folders.
+ * name and the names beside it. `find` gets the paths of what a new folder already contains. Undefined if the system
+ * can't watch so many folders.
  */
 export async function watchFolders(
   folders: string[],
   hear: (path: string) => void,
   isSkipped: (name: string, beside: string[]) => boolean,
+  find: (path: string) => void = () => {},
 ): Promise<FolderWatch | undefined> {
   const watchers = new Map<string, FSWatcher>();
   let isOver = false;
@@ -45,7 +47,10 @@ export async function watchFolders(
       if (watchers.size >= MOST_FOLDERS || !lstatSync(place)?.isDirectory()) return;
       if (isSkipped(basename(place), readdirSync(onDisk(dirname(place))))) return;
       watchFolder(place);
-      for (const name of readdirSync(onDisk(place), 'buffer')) watchNew(join(place, nameOf(name)));
+      for (const name of readdirSync(onDisk(place), 'buffer')) {
+        find(join(place, nameOf(name)));
+        watchNew(join(place, nameOf(name)));
+      }
     } catch {
       // the folder is gone again, or the system watches no more folders
     }

@@ -9,6 +9,8 @@ import { startedPrograms, total, type Written } from './written-by-ended.ts';
 export interface Activity extends Written {
   /** How often the programs have read or written anything. */
   calls: number;
+  /** For how many nanoseconds they have run. A program that only deletes files neither reads nor writes. */
+  ran: number;
 }
 
 /** How many looks are remembered. */
@@ -21,7 +23,7 @@ const programs = new Set<string>();
 const looks: (Activity & { at: number; missed: number })[] = [];
 /** How many programs have ended before anybody could read what they had written last. */
 let missed = 0;
-let last: Activity = { bytes: 0, toDisk: 0, calls: 0 };
+let last: Activity = { bytes: 0, toDisk: 0, calls: 0, ran: 0 };
 
 /** Call this often: the answers of `writtenSince` are as exact as the looks are close to each other. */
 export function lookAtAgents() {
@@ -32,7 +34,7 @@ export function lookAtAgents() {
     if (isSame(now, again)) break;
     now = again;
   }
-  if (looks.length && isSame(now, last)) return;
+  if (looks.length && isSame(now, last) && now.ran === last.ran) return;
   if (now.bytes < last.bytes || now.toDisk < last.toDisk) missed++;
   last = now;
   looks.push({ at: Date.now(), ...now, missed });
@@ -47,11 +49,13 @@ export function writtenSince(time: number): Activity | undefined {
   const now = looks.at(-1);
   if (!now || !programs.size) return undefined;
   const then = looks.findLast(({ at }) => at <= time);
-  if (!then || then.missed < now.missed) return { bytes: Infinity, toDisk: Infinity, calls: Infinity };
+  if (!then || then.missed < now.missed)
+    return { bytes: Infinity, toDisk: Infinity, calls: Infinity, ran: Infinity };
   return {
     bytes: now.bytes - then.bytes,
     toDisk: now.toDisk - then.toDisk,
     calls: Math.abs(now.calls - then.calls),
+    ran: Math.abs(now.ran - then.ran),
   };
 }
 
@@ -61,13 +65,15 @@ export async function findAgents() {
 }
 
 function count(): Activity {
-  const sum = { ...total, calls: total.ended };
+  const sum = { ...total, calls: total.ended, ran: 0 };
   for (const pid of startedPrograms) programs.add(pid);
   for (const pid of programs) {
     try {
-      for (const thread of readdirSync(`/proc/${pid}/task`))
+      for (const thread of readdirSync(`/proc/${pid}/task`)) {
+        sum.ran += runTimeOf(`${pid}/task/${thread}`);
         for (const child of readFileSync(`/proc/${pid}/task/${thread}/children`, 'latin1').split(' '))
           if (child) programs.add(child);
+      }
       const counted = countersOf(pid);
       sum.bytes += counted.bytes;
       sum.toDisk += counted.toDisk;
@@ -79,14 +85,17 @@ function count(): Activity {
   return sum;
 }
 
-function countersOf(pid: string): Activity {
+const runTimeOf = (thread: string) =>
+  Number(readFileSync(`/proc/${thread}/schedstat`, 'latin1').split(' ')[0]);
+
+function countersOf(pid: string): Omit<Activity, 'ran'> {
   let counters: string;
   try {
     counters = readFileSync(`/proc/${pid}/io`, 'latin1');
   } catch {
     // Of another account's program the system only tells for how many nanoseconds it has run. That is more than the
     // bytes that it can have written.
-    const ran = Number(readFileSync(`/proc/${pid}/schedstat`, 'latin1').split(' ')[0]);
+    const ran = runTimeOf(pid);
     return { bytes: ran, toDisk: ran, calls: ran };
   }
   const [, bytes = 0, reads = 0, writes = 0, , toDisk = 0] = [...counters.matchAll(/\d+/g)].map(Number);

@@ -8,6 +8,7 @@ import { basename, dirname, join, relative, sep } from 'node:path';
 import { entriesOf, lstatSync, readlink, type Entry } from '../foundation/exact-names.ts';
 import { errorCode } from '../foundation/file-errors.ts';
 import { inItsTurn } from '../foundation/in-turns.ts';
+import { fileId } from '../foundation/programs-using-files.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
@@ -26,7 +27,7 @@ const SYSTEMS_OWN = 'lost+found';
  * Lock files, which show that somebody has the file beside them open. If they were restored, the owner couldn't open
  * that file.
  */
-const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
+export const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
 /** The names that some disks give to a deleted file until all programs have closed it. */
 const DELETED = /^\.(fuse_hidden|nfs)[\da-f]+$/;
 
@@ -69,6 +70,8 @@ export interface FolderSurvey {
   complete: boolean;
   /** Sorted by their paths. */
   files: SurveyedFile[];
+  /** The `fileId` of each of them. */
+  fileIds: Set<string>;
   /** The folders of repositories: `.git` and the like, and bare repositories, which may have any name. */
   repositories: string[];
   /** The files inside the repositories. */
@@ -172,6 +175,7 @@ export async function survey(
   const found: FolderSurvey = {
     complete: true,
     files: [],
+    fileIds: new Set(),
     repositories: [],
     history: [],
     links: [],
@@ -295,8 +299,10 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
 /** Lists a file, link or pipe. */
 async function addOther({ folder, found }: Walk, rel: string, file: Stats, isHistory: boolean) {
   const seen = { rel, ...factsOf(file) };
-  if (file.isFile()) found[isHistory ? 'history' : 'files'].push(seen);
-  else if (file.isSymbolicLink()) {
+  if (file.isFile()) {
+    found[isHistory ? 'history' : 'files'].push(seen);
+    if (!isHistory) found.fileIds.add(fileId(file));
+  } else if (file.isSymbolicLink()) {
     const target = await readlink(join(folder, rel)).catch(() => '');
     if (target) found.links.push({ ...seen, target });
   } else if (file.isFIFO() && !isHistory) found.pipes.push(asFolder(rel, file));

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -9,6 +9,7 @@ import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
+import { watchFolders } from '../foundation/watched-folders.ts';
 import { lookAtAgents } from '../foundation/written-by-running.ts';
 import { beforeStep } from './before-step.ts';
 import { changes } from './conversation-changes.ts';
@@ -18,11 +19,13 @@ import { unfinishedSteps } from './step-watch.ts';
 import { undo } from './undo-change.ts';
 import type { Stored } from './watched-folder.ts';
 
+vi.mock('../foundation/watched-folders.ts', { spy: true });
 vi.mock('../foundation/written-by-running.ts', { spy: true });
 
 /**
- * Runs an agent's command in which WAIT stands for a pause, and saves files in this pause. `how`: see the tests. Goes on
- * once the app's record on the disk has copies of the files `kept`.
+ * Runs an agent's command in which WAIT or REST stands for a pause, and saves files in this pause. During a REST no
+ * program of the agent runs at all. `how`: see the tests. Goes on once the app's record on the disk has copies of the
+ * files `kept`.
  */
 async function saveDuring(
   command: string,
@@ -33,12 +36,20 @@ async function saveDuring(
 ) {
   openLeftovers(computer.at('profile'));
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
-  const text = command.replace('WAIT', 'touch ../waits; until [ -e ../go ]; do sleep 0.1; done');
+  const text = command
+    .replace('WAIT', 'touch ../waits; until [ -e ../go ]; do sleep 0.1; done')
+    .replace('REST', 'mkfifo ../go; touch ../waits; read go < ../go');
   const run = startCommandLine(text, { cwd: folder, onOutput() {} });
   await expect.poll(() => existsSync(join(folder, '../waits'))).toBe(true);
   if (how === 'goes on in the background') await run.ended.then(end);
   // What is saved in a command's first moment isn't kept: the app looks at what the command has written, then begins to
   // watch the folder, and looks again and again. It compares with a look from before the change.
+  const { calls: watches, settledResults } = vi.mocked(watchFolders).mock;
+  const isWatched = () =>
+    watches.some(
+      ([[first], , , find], at) => first === folder && find && settledResults[at]?.type === 'fulfilled',
+    );
+  await expect.poll(isWatched).toBe(true);
   const { calls: looks } = vi.mocked(lookAtAgents).mock;
   const before = looks.length;
   await expect.poll(() => looks.length).toBeGreaterThan(before + 2);
@@ -135,6 +146,45 @@ test.runIf(process.platform === 'linux')(
     await saveDuring(server, copy, save, [], 'goes on in the background');
     await expect.poll(() => readFolder(folder)).toEqual({ orders: 'Ben\nCarl\n', prices: 'rye 4' });
     expect(await listed()).toEqual([`changed ${at('orders')} beside`]);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'what the owner moves or copies into a folder comes back if a command overwrites or deletes it',
+  async () => {
+    const old = { notes: 'old', offer: 'old', 'photos/old': 'old' };
+    const place = await makePlace({ ...old, 'photos/list': 'old' });
+    const { folder, at } = place;
+    const many = (name: string) =>
+      Object.fromEntries(Array.from({ length: 70 }, (_, at) => [`${name} ${at}`, `photo ${at}`]));
+    const card = { list: 'two photos', one: 'photo', '.two': 'photo', film: 'film', ...many('trip/photo') };
+    const copied = many('photos/copy');
+    fillFolder(folder, { '../draft': 'a draft' });
+    fillFolder(at('../card'), card);
+    truncateSync(at('../card/film'), 60_000_000); // too large for a copy
+    const command = `
+      REST; mv notes photos/notes; mv ../draft offer; mv photos/one photos/1; echo by Maya > photos/list
+      perl -e '@all = glob("photos/{*,.two,trip/*}"); sleep 1; unlink grep { !/list/ } @all; sleep 1'
+      echo by Maya > offer`;
+    const save = () => {
+      for (const name of readdirSync(at('../card'))) renameSync(at(`../card/${name}`), at(`photos/${name}`));
+      fillFolder(folder, { 'photos/draft': 'deleted by the owner', ...copied });
+      setTimeout(() => rmSync(at('photos/draft')), 700);
+    };
+    const kept = [...Object.keys(card).map((name) => `photos/${name}`), ...Object.keys(copied)];
+    await saveDuring(command, place, save, kept.sort());
+    const [point] = await list();
+    expect(await restore(point!.id)).toMatchObject({ ok: true });
+    expect(statSync(at('photos/film')).size).toBe(60_000_000);
+    rmSync(at('photos/film'));
+    expect(readFolder(folder)).toEqual({
+      ...old,
+      'photos/list': 'two photos',
+      'photos/1': 'photo',
+      'photos/.two': 'photo',
+      ...many('photos/trip/photo'),
+      ...copied,
+    });
   },
 );
 

@@ -1,15 +1,19 @@
 /**
- * Keeps copies of what somebody saves in a folder while an agent's program runs there. If the program then overwrites
- * or deletes it, as a script does that has read a list before the owner added a line, the copy counts as the version
- * that the program found.
+ * Keeps copies of what somebody saves in a folder, or moves there, while an agent's program runs in it. If the program
+ * then overwrites or deletes it, as a script does that has read a list before the owner added a line, the copy counts as
+ * the version that the program found.
  */
 import type { Stats } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import { lookAt, mkdir, rm } from '../foundation/exact-names.ts';
+import { lookAt, mkdir, open, rm } from '../foundation/exact-names.ts';
 import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
+import { freeBytes } from '../foundation/free-bytes.ts';
+import { inItsTurn } from '../foundation/in-turns.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
+import { fileId } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { watchFolders, type FolderWatch } from '../foundation/watched-folders.ts';
 import { startedPrograms } from '../foundation/written-by-ended.ts';
@@ -17,12 +21,12 @@ import { findAgents, lookAtAgents, writtenSince } from '../foundation/written-by
 import { LARGEST_BACKUP } from './backups.ts';
 import { besideJournal, isDatabase } from './databases.ts';
 import { fileSetOf } from './file-sets.ts';
-import { foldersAbove } from './folder-survey.ts';
+import { foldersAbove, SIGN_OF_USE } from './folder-survey.ts';
 import { MOST_KEPT_BYTES } from './kept-versions.ts';
 import { madeByTools } from './made-by-tools.ts';
 import { laterCopy } from './point-store.ts';
 import { isSameState, type FileState } from './step-changes.ts';
-import { pointsOf, type Keeping, type Watched } from './watched-folder.ts';
+import { pointsOf, type Keeping, type Saved, type Watched } from './watched-folder.ts';
 
 /** How often to look what agents' programs have written; while all of them run in the background, less often. */
 const LOOK_MS = 50;
@@ -31,22 +35,30 @@ const BACKGROUND_LOOK_MS = 1000;
 const REST = 20;
 /** After a change, waits this long for further ones: programs save a file in several steps. */
 const SETTLED_MS = 20;
-/** If more files than this change at once, a tool is at work and not the owner. */
-const MOST_AT_ONCE = 50;
+/** Keeps no more files open than this: see `openFiles`. */
+const MOST_OPEN = 1000;
 /** After each copy of a file, it rests longer by this, since a log changes all the time. */
 const LONGER_MS = 50;
 const REPOSITORY = /^\.(git|hg|svn|bzr|jj)$/;
 /** Names of new files that programs delete again. */
 const TEMPORARY = /^(\.|~\$|#)|(~|#|\.(tmp|temp|part|crdownload))$/i;
 
-/** A file that somebody else than an agent has saved. */
+/** A file that somebody else than an agent has saved, or that anybody has moved here from elsewhere. */
 interface Latest {
   /** The file as it was left. */
   found: Stats;
   /** It is copied again only after this time, in milliseconds since 1970. */
   restsUntil: number;
   copies: number;
+  /** Certainly no agent's program has left the file so. False if nothing tells who has moved it here. */
+  isTheirs: boolean;
 }
+
+/**
+ * Files that are too large for a copy as long as they are there. They are kept open, so that they can still be copied if
+ * a program deletes or replaces them. The keys are the paths for these copies.
+ */
+const openFiles = new Map<string, FileHandle>();
 
 /** A text that is the same for a file under all its names. The number alone may be given to a new file at once. */
 const idOf = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`;
@@ -56,7 +68,7 @@ const idOf = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`;
  * `noteKept` is called after each copy.
  */
 export function keepSaved(it: Watched, noteKept: () => void): Keeping {
-  const began = Date.now();
+  const began = Math.min(...[...it.running].map(({ beganAt }) => beganAt));
   /** Maps the paths of changed files to when the first of their latest changes was reported. */
   const heard = new Map<string, number>();
   const latest = new Map<string, Latest>();
@@ -66,8 +78,10 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
   const seen = new Map<string, Stats>();
   const copiesUncounted = sharesBlocks(it.folder);
   let watch: FolderWatch | undefined;
-  let [timer, looking]: (NodeJS.Timeout | undefined)[] = [];
+  let [timer, resting, looking]: (NodeJS.Timeout | undefined)[] = [];
   let judged: Promise<void> = Promise.resolve();
+  /** Further copies have to wait, since there are changes to judge, or since somebody waits for that. */
+  let isInterrupted = false;
   let agentsKnownUntil = 0;
   let isOver = false;
 
@@ -79,19 +93,25 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
     timer ??= setTimeout(() => void judge(), SETTLED_MS).unref();
   }
 
+  /** Judges the changes up to now. Afterwards makes the copies, for which nobody has to wait. */
   function judge(): Promise<void> {
     clearTimeout(timer);
+    clearTimeout(resting);
     timer = undefined;
-    judged = judged.then(judgeHeard).then(copyWaiting).catch(console.error);
-    return judged;
+    isInterrupted = true;
+    const isDone = judged.then(judgeHeard).catch(console.error);
+    judged = isDone.then(copyWaiting).catch(console.error);
+    return isDone;
   }
 
   async function judgeHeard() {
+    isInterrupted = false;
     if (!heard.size) return;
-    const all = [...heard].map(([path, at]) => ({ rel: pathBelow(it.folder, path), path, at }));
+    const reports = [...heard];
     heard.clear();
-    const few = all.length > MOST_AT_ONCE ? all.filter(({ rel }) => it.saved.has(rel)) : all;
-    const changes = few.map((each) => ({ ...each, found: lookAt(each.path) }));
+    const changes: { rel: string; at: number; found: Stats | undefined }[] = [];
+    for (const [path, at] of reports)
+      changes.push({ rel: pathBelow(it.folder, path), at, found: await inItsTurn(() => lookAt(path)) });
     lookAtAgents();
     const present = new Set(changes.map(({ found }) => found && idOf(found)));
     for (const { rel, at, found } of changes) {
@@ -99,59 +119,77 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
       const theirs = latest.get(rel);
       if (!found) {
         seen.delete(rel);
+        waiting.delete(rel);
         // the owner's program has moved or deleted it, as programs do with temporary files
         const isMoved = theirs && present.has(idOf(theirs.found));
-        if (isMoved || writtenSince(at - CLOCK_STEP_MS)?.calls === 0) await forget(rel);
+        if (isMoved || haveRested(at)) await forget(rel);
         continue;
       }
       seen.set(rel, found);
-      const isTheirs = () => isByOthers(found, at, before);
-      if (found.ctimeMs === before?.ctimeMs || !isWanted(rel, found) || !isTheirs()) continue;
+      if (found.ctimeMs === before?.ctimeMs || !isWanted(rel, found)) continue;
+      // if an agent has moved it over a file of the folder, that file is the one that has to come back
+      const isMovedHere = isFromElsewhere(found, before) && (!it.files.has(rel) || haveRested(at));
+      if (!isMovedHere && !isByOthers(found, at, before)) continue;
       if (Date.now() > agentsKnownUntil) {
         const from = Date.now();
         await findAgents();
         lookAtAgents();
         agentsKnownUntil = Date.now() + REST * (Date.now() - from);
-        if (!isTheirs()) continue;
       }
-      latest.set(rel, { restsUntil: 0, copies: 0, ...theirs, found });
+      const isTheirs = isByOthers(found, at, before);
+      if (!isMovedHere && !isTheirs) continue;
+      latest.set(rel, { restsUntil: 0, copies: 0, ...theirs, found, isTheirs });
       waiting.add(rel);
     }
   }
 
   async function copyWaiting() {
+    let next = Infinity;
     for (const rel of waiting) {
+      if (isOver) return;
       const file = latest.get(rel);
       const from = Date.now();
       if (file && file.restsUntil > from) {
-        timer ??= setTimeout(() => void judge(), file.restsUntil - from).unref();
+        next = Math.min(next, file.restsUntil);
         continue;
       }
       waiting.delete(rel);
       if (!file) continue;
       await keep(rel, file.found);
       file.restsUntil = Date.now() + REST * (Date.now() - from) + LONGER_MS * file.copies++;
+      if (isInterrupted) return;
     }
+    if (next < Infinity) resting = setTimeout(() => void judge(), next - Date.now()).unref();
   }
 
   function isWanted(rel: string, found: Stats): boolean {
     return (
       found.isFile() &&
       found.blocks > 0 &&
-      found.size <= LARGEST_BACKUP &&
       found.uid === process.getuid?.() &&
-      (it.files.has(rel) || !TEMPORARY.test(basename(rel))) &&
+      !SIGN_OF_USE.test(basename(rel)) &&
+      (found.birthtimeMs < began || it.files.has(rel) || !TEMPORARY.test(basename(rel))) &&
       !isSameState(it.files.get(rel) ?? null, found) &&
       !isSameState(it.written.get(rel) ?? null, found)
     );
   }
+
+  /** Whether the file is older than the agents' programs and wasn't in the folder when they began. */
+  function isFromElsewhere(found: Stats, before?: Stats): boolean {
+    const { birthtimeMs, mtimeMs } = found;
+    const isOlder = birthtimeMs > 0 && Math.max(birthtimeMs, mtimeMs) < began - CLOCK_STEP_MS;
+    return isOlder && !it.fileIds.has(fileId(found)) && !(before && idOf(before) === idOf(found));
+  }
+
+  /** Whether no program of an agent has run since a change was reported: then the change is somebody else's. */
+  const haveRested = (heardAt: number) => writtenSince(heardAt - CLOCK_STEP_MS)?.ran === 0;
 
   /** Whether agents' programs haven't written enough since the change began to have made it. */
   function isByOthers(found: Stats, heardAt: number, before?: Stats): boolean {
     if (!startedPrograms.size && !areInBackground()) return false; // nothing tells what the command has written
     const { birthtimeMs, mtimeMs, ctimeMs, size, blocks } = found;
     const isNew = !(before && idOf(before) === idOf(found)) && birthtimeMs >= began - CLOCK_STEP_MS;
-    if (!isNew && mtimeMs < began) return false; // it was only moved here
+    if (!isNew && mtimeMs < began) return false; // it was only moved, or has got an old date
     const written = writtenSince((isNew ? birthtimeMs : Math.min(heardAt, ctimeMs)) - CLOCK_STEP_MS);
     if (!written || (copiesUncounted && written.calls)) return false;
     // programs that write through their memory, or in other unusual ways, show only in what went to disks
@@ -162,26 +200,31 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
   async function keep(rel: string, found: Stats) {
     const path = join(it.folder, rel);
     const point = [...it.running].flatMap(pointsOf)[0];
-    if (!point) return;
-    if (it.keptBytes + found.size > MOST_KEPT_BYTES || besideJournal(rel) || (await isDatabase(path))) return;
-    const copy = laterCopy(point);
-    await mkdir(dirname(copy), { recursive: true });
-    const isCopied = await copyWithTime(path, copy, found).then(
-      () => lookAt(path)?.ctimeMs === found.ctimeMs,
-      () => false,
-    );
-    if (!isCopied) return rm(copy, { force: true });
+    if (!point || besideJournal(rel) || (await isDatabase(path))) return;
+    const saved = { state: { size: found.size, mtimeMs: found.mtimeMs }, path: laterCopy(point) };
+    await mkdir(dirname(saved.path), { recursive: true });
+    let isKept = true;
+    if (found.size > LARGEST_BACKUP || it.keptBytes + found.size > MOST_KEPT_BYTES) {
+      const file = openFiles.size < MOST_OPEN ? await open(path, 'r').catch(() => undefined) : undefined;
+      if (!file) return;
+      openFiles.set(saved.path, file);
+    } else {
+      it.keptBytes += found.size;
+      isKept = await copyWithTime(path, saved.path, found).then(
+        () => true,
+        () => false,
+      );
+    }
+    if (!isKept || lookAt(path)?.ctimeMs !== found.ctimeMs) return drop(it, saved);
     await forget(rel);
-    it.saved.set(rel, { state: { size: found.size, mtimeMs: found.mtimeMs }, path: copy });
-    it.keptBytes += found.size;
+    it.saved.set(rel, saved);
     noteKept();
   }
 
   async function forget(rel: string) {
-    const { state, path } = it.saved.get(rel) ?? {};
+    const saved = it.saved.get(rel);
     it.saved.delete(rel);
-    it.keptBytes -= state?.size ?? 0;
-    if (path) await rm(path, { force: true });
+    if (saved) await drop(it, saved);
   }
 
   async function begin() {
@@ -191,7 +234,7 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
     const below = [...foldersAbove(it.files.keys())].map((rel) => join(it.folder, rel));
     const isSkipped = (name: string, beside: string[]) =>
       REPOSITORY.test(name) || madeByTools(name, beside) !== 'no';
-    watch = await watchFolders([it.folder, ...below], hear, isSkipped);
+    watch = await watchFolders([it.folder, ...below], hear, isSkipped, hear);
     if (isOver) watch?.end();
     else if (watch) lookRegularly();
   }
@@ -209,18 +252,49 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
     async left() {
       await nextTurn(); // lets Node read the system's reports
       await judge();
-      const isLeft = ([rel, { found }]: [string, Latest]) =>
-        isSameState(lookAt(join(it.folder, rel)) ?? null, found);
+      const isLeft = ([rel, { found, isTheirs }]: [string, Latest]) =>
+        isTheirs && isSameState(lookAt(join(it.folder, rel)) ?? null, found);
       return [...latest].filter(isLeft).map(([rel]) => rel);
     },
     end() {
       isOver = true;
       watch?.end();
-      clearTimeout(looking);
-      clearTimeout(timer);
+      for (const each of [timer, resting, looking]) clearTimeout(each);
       return judged;
     },
   };
+}
+
+/**
+ * If a file was only kept open, copies it now that it was deleted or replaced. Returns false if there is no copy, as when
+ * a program has written into the file itself.
+ */
+async function ensureCopy({ state, path }: Saved): Promise<boolean> {
+  const file = openFiles.get(path);
+  if (!file) return true;
+  openFiles.delete(path);
+  try {
+    const found = await file.stat();
+    if (!isSameState(found, state)) return false;
+    if (found.size > freeBytes(dirname(path)) / 2) throw new Error('the disk has too little room');
+    await copyWithTime(`/proc/self/fd/${file.fd}`, path, found);
+    return true;
+  } catch (failure) {
+    console.error(`a file that somebody had saved was not kept: ${(failure as Error).message}`);
+    await rm(path, { force: true });
+    return false;
+  } finally {
+    await file.close();
+  }
+}
+
+/** Deletes a copy, or closes the file of which none was made yet. */
+async function drop(it: Watched, { state, path }: Saved) {
+  const file = openFiles.get(path);
+  openFiles.delete(path);
+  if (file) return file.close();
+  it.keptBytes -= state?.size ?? 0;
+  await rm(path, { force: true });
 }
 
 /** Files that somebody else has saved while agents' programs ran. */
@@ -237,17 +311,21 @@ export interface SavedMeanwhile {
  */
 export async function noteOverwritten(it: Watched, now: Map<string, FileState>): Promise<SavedMeanwhile> {
   const present = (await it.keeping?.left()) ?? [];
+  const isLeft = new Set(present);
   const gone = [...it.saved].filter(
-    ([rel, { state }]) => !present.includes(rel) && !isSameState(now.get(rel) ?? null, state),
+    ([rel, { state }]) =>
+      !isLeft.has(rel) && !isSameState(now.get(rel) ?? lookAt(join(it.folder, rel)) ?? null, state),
   );
   const belongsTo = gone.length ? fileSetOf([...it.files.keys(), ...now.keys()]) : undefined;
   const overwritten = new Set<string>();
-  for (const [rel, { state, path }] of gone) {
+  for (const [rel, saved] of gone) {
     it.saved.delete(rel);
-    if (belongsTo?.(rel) !== undefined) continue;
-    it.files.set(rel, state);
-    it.kept.set(rel, { state, path });
-    overwritten.add(rel);
+    if (belongsTo?.(rel) !== undefined) await drop(it, saved);
+    else if (await ensureCopy(saved)) {
+      it.files.set(rel, saved.state);
+      it.kept.set(rel, saved);
+      overwritten.add(rel);
+    }
   }
   return { present, overwritten };
 }
@@ -256,9 +334,6 @@ export async function noteOverwritten(it: Watched, now: Map<string, FileState>):
 export async function endKeeping(it: Watched) {
   await it.keeping?.end();
   delete it.keeping;
-  for (const { state, path } of it.saved.values()) {
-    it.keptBytes -= state?.size ?? 0;
-    await rm(path, { force: true });
-  }
+  for (const saved of it.saved.values()) await drop(it, saved);
   it.saved.clear();
 }

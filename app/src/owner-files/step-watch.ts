@@ -469,6 +469,7 @@ async function compareAfterKill(stored: Stored) {
     points: [],
     ...rest,
     files: new Map(files),
+    fileIds: new Set<string>(),
     journals: new Map(journals),
     links: new Map(links),
     furtherNames: new Map(furtherNames),
@@ -530,11 +531,12 @@ async function isAway({ folder, itself }: Pick<Watched, 'folder' | 'itself'>): P
 async function listFolder(folder: string): Promise<Watched> {
   const seenAt = Date.now();
   const found = await survey(folder, { entersHistory: false });
-  const { files, links, remade, repositories } = found;
+  const { files, fileIds, links, remade, repositories } = found;
   const marks = await marksOf(folder, found);
   return {
     folder,
     files: await statesOf(folder, files),
+    fileIds,
     seenAt,
     touchedAt: touchedAmong(files),
     journals: await journalsAmong(folder, files),
@@ -649,7 +651,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const sharedFiles = sharedAmong(found.files);
   const journals = await journalsAmong(it.folder, found.files, it.journals);
   Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, journals, sharedFiles, disks });
-  Object.assign(it, { remade, repositories });
+  Object.assign(it, { remade, repositories, ...(begins && { fileIds: found.fileIds }) });
   await noteNextChanges(placesOf(it));
   const moved = await movedByPrograms(it, changes);
   const unlinked = await unlinkedAmong(it, changes, moved, cutOff);

@@ -71,6 +71,12 @@ export interface Saving {
   end(): void;
 }
 
+/** A version of a file, and the path of its copy. */
+export interface Saved {
+  state: FileState;
+  path: string;
+}
+
 /** See `saved-meanwhile.ts`. */
 export interface Keeping {
   /** The files that are as somebody else has left them. */
@@ -85,6 +91,8 @@ export interface Watched {
   itself?: FolderIdentity | undefined;
   /** Maps the folder's files to their states at the last comparison. */
   files: Map<string, FileState>;
+  /** The `fileId` of each file that was there when the latest program of an agent began. */
+  fileIds: Set<string>;
   /** When the last comparison began, in milliseconds since 1970. */
   seenAt: number;
   /** When each file was last written, or moved here, in milliseconds since 1970. Programs can't set this time. */
@@ -117,13 +125,13 @@ export interface Watched {
    */
   byOthers: Map<string, FileState>;
   /** Maps files to copies that are newer than the restore point: an agent's next program may destroy these files. */
-  kept: Map<string, { state: FileState; path: string }>;
+  kept: Map<string, Saved>;
   keptBytes: number;
   /**
    * Maps files to copies of what somebody else has saved while agents' programs run, and which these haven't overwritten
    * yet; see `saved-meanwhile.ts`.
    */
-  saved: Map<string, { state: FileState; path: string }>;
+  saved: Map<string, Saved>;
   keeping?: Keeping | undefined;
   /**
    * Maps files that programs of the owner or of other accounts had open to the hard links that the app gave them, so
@@ -155,8 +163,8 @@ export interface Stored extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
   journals?: [string, Journal][];
   files: [string, FileState][];
   running: Step[];
-  kept: [string, { state: FileState; path: string }][];
-  saved?: [string, { state: FileState; path: string }][];
+  kept: [string, Saved][];
+  saved?: [string, Saved][];
   held?: [string, string][];
 }
 
