@@ -151,10 +151,15 @@ async function mayDiffer(
   return false;
 }
 
-/** When a repository last got or lost a commit, branch, tag or stash; 0 for other folders. */
+/**
+ * When a repository last got or lost a commit, branch, tag or stash; 0 for other folders, and for those that only
+ * another account may open, such as a database server's.
+ */
 async function lastChangeOfRefs(repository: string): Promise<number> {
   const places = ['packed-refs', 'reftable', ...(await refFolders(repository))];
-  const found = await Promise.all(places.map((place) => lstatIfThere(join(repository, place))));
+  const found = await Promise.all(
+    places.map((place) => lstatIfThere(join(repository, place)).catch(() => undefined)),
+  );
   return Math.max(0, ...found.map((each) => each?.ctimeMs ?? 0));
 }
 
