@@ -37,7 +37,7 @@ async function saveDuring(
   openLeftovers(computer.at('profile'));
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
   const text = command
-    .replace('WAIT', 'touch ../waits; until [ -e ../go ]; do sleep 0.1; done')
+    .replace('WAIT', 'touch ../waits; while [ -e ../waits ] && [ ! -e ../go ]; do sleep 0.1; done')
     .replace('REST', 'mkfifo ../go; touch ../waits; read go < ../go');
   const run = startCommandLine(text, { cwd: folder, onOutput() {} });
   await expect.poll(() => existsSync(join(folder, '../waits'))).toBe(true);
