@@ -31,7 +31,7 @@ import { cutOffPrograms, unfinishedSteps } from './owner-files/step-watch.ts';
 import { watchRefs } from './owner-files/lost-refs.ts';
 import { fileLists, watchUnsaved } from './owner-files/unsaved-changes.ts';
 import { brief } from './owner-files/work-brief.ts';
-import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
+import { adopt, missingInCopy, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
 import { serveTeamCanvas } from './pages/live-team.ts';
 import { closeViewers } from './pages/viewer-windows.ts';
@@ -222,6 +222,7 @@ function addSessionServices() {
     localActionService({
       pickedPaths,
       refusal,
+      missingInCopy,
       restorePoint: beforeStep,
       uncovered: uncoveredBefore,
       unsaved: watchUnsaved,

@@ -85,6 +85,16 @@ test("the claim's fresher copy is what is judged and run, and it cannot lift a p
   expect((await report).result).toEqual({ command: 'fresh', unprotected: false });
 });
 
+test('the agent is told what its separate copy lacks, since a program may take that for deleted', async () => {
+  const missing = { folder: '/shop', names: ['Photos'], count: 1 };
+  const { ask, answer } = await openActions({ ownerFiles: { missingInCopy: () => missing } });
+  useRow({ subject: () => 'tidy.py', execute: async () => ({ exit_code: 0 }) });
+  const report = ask('run_command', { command: 'python3 tidy.py' });
+  await answer({ choice: 'allow' });
+  const not_in_copy = { files: ['Photos'], count: 1, note: expect.stringContaining('/shop') };
+  expect((await report).result).toEqual({ exit_code: 0, not_in_copy });
+});
+
 test('every early end has its own report and no effect', async () => {
   const refusal = (_origin: unknown, { kind }: { kind: string }) =>
     kind === 'notify' ? 'not here' : undefined;

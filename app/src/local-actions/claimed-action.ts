@@ -66,6 +66,8 @@ export interface OwnerFiles {
   pickedPaths?(origin: ActionOrigin): readonly string[];
   /** Why the conversation may not do what it asks for, whatever the policy says; undefined if it may. */
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
+  /** What the private copy in which the conversation works lacks of the owner's `folder`. */
+  missingInCopy?(origin: ActionOrigin): (Uncovered & { folder: string }) | undefined;
   /**
    * Takes restore points of the work folder that holds `folder`, and of other folders that the request names, before
    * the action takes effect. The action goes on even if none could be taken. The returned function is called after the
@@ -319,7 +321,7 @@ async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Perm
  * this returns undefined.
  */
 async function runAllowed(claim: Claim, row: KindRow, permission: Permission): Promise<Outcome | undefined> {
-  const { action } = claim;
+  const { action, ownerFiles } = claim;
   const { asked } = permission;
   journal.markExecuting(action.id);
   const since = performance.now();
@@ -341,7 +343,9 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
         tellEnd && !continues(action) ? findCutOff(claim) : undefined,
       ]);
     });
+    const missing = PROGRAM_KINDS.has(action.kind) && ownerFiles.missingInCopy?.(originOf(action));
     const told = {
+      ...(missing && { not_in_copy: notInCopy(missing) }),
       ...(unsaved?.length && { not_undoable: notUndoable(unsaved) }),
       ...(lost?.length && { lost_refs: lostRefs(lost) }),
       ...(cutOff?.size && { cut_off: cutOffFrom(cutOff) }),
@@ -369,6 +373,13 @@ const notUndoable = (paths: string[]) => ({
   files: paths.slice(0, MOST_UNSAVED),
   count: paths.length,
   note: 'These files were changed or deleted while the command ran, and the app has no earlier version of them, so the owner cannot undo this. If the command did it, tell the owner.',
+});
+
+/** Tells the agent that a program may have taken files for deleted that the private copy only lacks. */
+const notInCopy = ({ names, count, folder }: Uncovered & { folder: string }) => ({
+  files: names,
+  count,
+  note: `This separate copy lacks these files and linked folders, but ${folder} has them. A program that looks for them here, such as one that tidies a list of photos, takes them for deleted. If the command has changed anything for that reason, undo it and tell the owner.`,
 });
 
 /** Tells the agent which branches, tags and stashes are gone, each with the commit from which it can be made again. */

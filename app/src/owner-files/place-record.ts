@@ -32,7 +32,7 @@ export interface WorkCopy {
   branch: string;
   /** Maps each file's relative path, with "/", to the version that it had when copy and folder were last equal. */
   start: Record<string, string>;
-  /** Files that weren't copied: too large, or not readable. */
+  /** What wasn't copied: files that are too large or not readable, and links to places outside the folder. */
   left_out?: Uncovered;
   at: number;
   /** Where the disk of the owner's folder was mounted. Missing in older records. */

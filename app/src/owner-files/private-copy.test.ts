@@ -16,7 +16,7 @@ import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
-import { makePlace, talk } from '../../../tests/support/work-place.ts';
+import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { copyFile } from '../foundation/copy-file.ts';
 import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { decide } from '../permissions/decision.ts';
@@ -28,7 +28,7 @@ import * as writing from './owners-write.ts';
 import { openWorkPlaces, placeOf } from './place-record.ts';
 import { clearUnfinishedCopies, closeCopy, copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
-import { choose } from './work-places.ts';
+import { choose, missingInCopy } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
 vi.mock('../foundation/copy-file.ts', { spy: true });
@@ -148,6 +148,30 @@ test.each(['with', 'without'])(
     expect(readFileSync(at('releases/5/page'), 'utf8')).toBe('Welcome');
     expect(await copyState(talk)).toMatchObject({ ...nothing, bring: ['releases/5/page'] });
     if (how === 'with') expect(git(path, 'status', '--short')).toEqual([' M releases/5/page']);
+  },
+);
+
+test.each(['with', 'without'])(
+  'a link that leads out of the folder is named and stays out of the copy, %s git',
+  async (how) => {
+    const { computer, folder } = await makePlace();
+    const photos = fillFolder(computer.at('disk/photos'), { 'oven.jpg': 'oven' });
+    const files = { list: 'oven.jpg', Photos: { link: photos }, 'sub/logo': { link: '../../disk/photos' } };
+    if (how === 'with') fillGitFolder(folder, { committed: files });
+    else fillFolder(folder, files);
+    const { path } = await openCopy(talk);
+    expect(withoutGit(path)).toEqual({ list: 'oven.jpg' });
+    const left_out = { names: ['Photos', 'sub/logo'], count: 2 };
+    expect(await copyState(talk)).toEqual({ ...nothing, path, folder, left_out });
+    expect(missingInCopy(origin)).toEqual({ ...left_out, folder });
+
+    fillFolder(path, { list: '' });
+    if (how === 'with') {
+      git(path, 'add', '--all');
+      expect(git(path, 'status', '--short')).toEqual(['M  list']);
+    }
+    expect(await bringBack(talk)).toEqual({ done: ['list'], failed: [], both: [] });
+    expect(readFolder(folder)).toMatchObject({ ...files, list: '' });
   },
 );
 

@@ -52,11 +52,11 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
       const branch = (await isThere(join(folder, '.git'))) ? await checkOut(folder, path) : '';
       if (branch) await makeWayFor({ ...found, files }, uncovered, path);
       const closed = [...found.closed, ...(await copyFiles(files, folder, path))];
-      const redirected = await copyLinksAndEmptyFolders(found, folder, path);
-      if (branch) await ignoreChanges(path, redirected);
+      const { redirected, leadOut } = await copyLinksAndEmptyFolders(found, folder, path);
+      if (branch) await ignoreChanges(path, [...redirected, ...leadOut].map(asGitNamesIt));
       await closeFoldersAsBefore(found, path);
       const start = (await fingerprint(path)).versions;
-      const left_out = await leftOut([...closed, ...uncovered.map(({ rel }) => rel)], path);
+      const left_out = await leftOut([...leadOut, ...closed, ...uncovered.map(({ rel }) => rel)], path);
       const folder_disk = mountedAt(folder);
       const copy = { path, branch, start, ...(left_out && { left_out }), at: Date.now(), folder_disk };
       changePlaces(({ places, unfinished }) => {
@@ -162,13 +162,15 @@ async function checkOut(folder: string, path: string): Promise<string> {
 }
 
 /**
- * Deletes those files of git's checkout that are copied from the folder afterwards. Links, build folders and files too
- * large to copy stay.
+ * Deletes those files and links of git's checkout that are copied from the folder afterwards. Build folders and files
+ * too large to copy stay.
  */
 async function makeWayFor({ files, folders }: FolderSurvey, uncovered: UncoveredFile[], path: string) {
   const written = await survey(path);
   const stillLarge = new Set(uncovered.map(({ rel }) => rel));
   for (const { rel } of written.files) if (!stillLarge.has(rel)) await rm(join(path, rel));
+  const repositoryOf = repositoryAmong(written.repositories);
+  for (const { rel } of written.links) if (!repositoryOf(rel)) await rm(join(path, rel));
 
   // a committed link may stand where the owner now has a folder. What is copied through it, or deleted to make way,
   // would be outside the copy
@@ -218,9 +220,9 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string): P
 }
 
 /**
- * Copies empty folders, and links, except those that would lead an agent out of its copy. A link that names a place in
- * the folder by its full path leads to the same place in the copy. Returns the paths of these links, with "/" on every
- * system.
+ * Copies empty folders, and links, except those that `leadOut` of the folder: through them, an agent would change the
+ * owner's own files. A link that names a place in the folder by its full path is `redirected` to the same place in the
+ * copy.
  */
 async function copyLinksAndEmptyFolders(found: FolderSurvey, folder: string, path: string) {
   const { links, emptyFolders } = found;
@@ -229,17 +231,24 @@ async function copyLinksAndEmptyFolders(found: FolderSurvey, folder: string, pat
     if (!protectionOf(join(folder, rel))) await mkdir(join(path, rel), { recursive: true });
   }
   const redirected: string[] = [];
+  const leadOut: string[] = [];
   for (const { rel, target } of links) {
-    if (repositoryOf(rel) || !staysInside(folder, rel, target)) continue;
+    if (repositoryOf(rel)) continue;
+    if (!staysInside(folder, rel, target)) {
+      leadOut.push(rel);
+      continue;
+    }
     const isFull = isAbsolute(target);
     const place = join(folder, rel);
     await mkdir(dirname(join(path, rel)), { recursive: true });
     await rm(join(path, rel), { recursive: true, force: true }); // maybe a folder that git has checked out
     await symlink(isFull ? relative(dirname(place), realPath(place)) || '.' : target, join(path, rel));
-    if (isFull) redirected.push(rel.replaceAll(sep, '/'));
+    if (isFull) redirected.push(rel);
   }
-  return redirected;
+  return { redirected, leadOut };
 }
+
+const asGitNamesIt = (rel: string) => rel.replaceAll(sep, '/');
 
 /** Gives the copy's folders the modes of the owner's: a folder that an agent renames there stays closed to others. */
 async function closeFoldersAsBefore({ folders }: FolderSurvey, path: string) {

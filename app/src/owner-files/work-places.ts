@@ -7,6 +7,7 @@ import { protectionOf } from '../permissions/protected-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
+import type { Uncovered } from '../shared/records/restore.ts';
 import type { WorkView } from '../shared/records/work.ts';
 import {
   changePlaces,
@@ -117,6 +118,12 @@ export function pickedPaths(origin: ActionOrigin): string[] {
 export function copiedFolder(origin: ActionOrigin): string {
   const { folder, copy } = placeOfAsker(origin) ?? noPlace();
   return copy ? folder : '';
+}
+
+/** What a private copy lacks of the owner's folder. Undefined if the conversation works in no such copy. */
+export function missingInCopy(origin: ActionOrigin): (Uncovered & { folder: string }) | undefined {
+  const { folder, copy } = placeOfAsker(origin) ?? noPlace();
+  return copy?.left_out && { ...copy.left_out, folder };
 }
 
 /** Why a request is refused; empty if it isn't. While a private copy is open, the folder itself may not be changed. */

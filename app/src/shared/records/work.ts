@@ -110,7 +110,7 @@ export interface CopyComparison {
 export interface CopyState extends CopyComparison {
   path: string;
   folder: string;
-  /** Files that weren't copied, because they are too large or can't be read. */
+  /** What the copy lacks: files that are too large or can't be read, and links to places outside the folder. */
   left_out?: Uncovered;
 }
 

@@ -78,7 +78,9 @@ function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
       el('p', 'wd-warning', () => tf('work_copy_other', { files: other.map(inOwnDirection).join(', ') })),
     );
   }
-  if (left_out) facts.push(el('p', '', () => tf('work_copy_left_out', { files: fileNames(left_out) })));
+  // a program that looked for these files in the copy may have taken them for deleted, and changed others accordingly
+  const warns = hasWork(state) ? 'wd-warning' : '';
+  if (left_out) facts.push(el('p', warns, () => tf('work_copy_left_out', { files: fileNames(left_out) })));
   return facts;
 }
 
