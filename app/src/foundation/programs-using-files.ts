@@ -32,6 +32,7 @@ const FILE = 'file://';
 /** Programs whose windows and icons have another name than their processes. Linux cuts the latter at 15 characters. */
 const KNOWN_AS = new Map([
   ['soffice.bin', 'LibreOffice'],
+  ['oosplash', 'LibreOffice'],
   ['DesktopEditors', 'ONLYOFFICE'],
   ['wps', 'WPS Office'],
   ['et', 'WPS Office'],
@@ -155,6 +156,24 @@ export async function openWork(folder: string): Promise<string[]> {
 }
 
 /**
+ * Maps files below the folder to the programs in which somebody may be working on them: the programs have them open for
+ * writing, or were started with them and may keep their text without having them open. Of agents' programs, only the
+ * first count, and no logs.
+ */
+export async function usersBelow(folder: string): Promise<Map<string, string[]>> {
+  const users = new Map<string, string[]>();
+  for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
+    if (Number(pid) === process.pid) continue;
+    const isAgents = wasStartedByApp(pid);
+    const open = writtenBelow(pid, folder).flatMap(({ path, isLog }) => (isAgents && isLog ? [] : path));
+    const named = isAgents ? [] : namedBy(pid).filter((path) => path.startsWith(folder + sep));
+    for (const path of new Set([...open, ...named]))
+      users.set(path, [...new Set([...(users.get(path) ?? []), nameOf(pid)])]);
+  }
+  return users;
+}
+
+/**
  * The files below the folder that agents' programs have open for writing, and which of them are `logs`. With `before`,
  * only files of programs that ran already then, such as servers in the background, and that have written anything since.
  */
@@ -171,21 +190,26 @@ export async function agentsOpenFiles(folder: string, before?: WrittenSoFar) {
   };
 }
 
-/**
- * The programs that have files below the folder open for writing, with these files. `isLog` tells whether a file only
- * takes the program's output and was emptied for it (`server > log`). What a program opens itself may be somebody's
- * work, such as a shop's orders or a document.
- */
+/** The programs that have files below the folder open for writing, with these files. */
 async function* openFilesBelow(folder: string) {
   for await (const pid of runningPrograms()) {
-    const open = openFilesOf(pid).filter((file) => !DELETED.test(file.path) && isWritten(file, folder + sep));
-    const files = open.map(({ path, isOutput, facts }) => ({
-      path,
-      isLog: isOutput === true && !(flagsOf(facts()) & APPENDING),
-    }));
+    const files = writtenBelow(pid, folder);
     if (files.length) yield { pid, files };
   }
 }
+
+/**
+ * The files below the folder that a program has open for writing. `isLog` tells whether a file only takes the program's
+ * output and was emptied for it (`server > log`). What a program opens itself may be somebody's work, such as a shop's
+ * orders or a document.
+ */
+const writtenBelow = (pid: string, folder: string) =>
+  openFilesOf(pid)
+    .filter((file) => !DELETED.test(file.path) && isWritten(file, folder + sep))
+    .map(({ path, isOutput, facts }) => ({
+      path,
+      isLog: isOutput === true && !(flagsOf(facts()) & APPENDING),
+    }));
 
 /** All files that programs of this account have open for writing below the folder, as `fileId` names them. */
 export async function filesWrittenBelow(folder: string): Promise<Set<string>> {

@@ -33,6 +33,7 @@ import {
   type WorkCopy,
 } from './place-record.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
+import { toOpenAnew, usedInCopy } from './files-in-use.ts';
 import { neededFiles, type Change } from './needed-files.ts';
 import { savedCopy } from './point-store.ts';
 import { before } from './restore-points.ts';
@@ -125,7 +126,12 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     const place = places[placeKey(whose)];
     if (place) place.copy = { ...copy, start: Object.fromEntries(start) };
   });
-  return answer;
+  const open_in_copy = await usedInCopy(copy);
+  const open_anew = await toOpenAnew(
+    folder,
+    answer.done.filter((rel) => start.has(rel)),
+  );
+  return { ...answer, ...(open_in_copy && { open_in_copy }), ...(open_anew && { open_anew }) };
 }
 
 /**

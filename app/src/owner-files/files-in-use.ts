@@ -1,5 +1,5 @@
 /** Files that programs have open. Before a restore the owner is told which of these programs to close. */
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
@@ -8,6 +8,7 @@ import {
   holdersOf,
   ownersWriters,
   startedWith,
+  usersBelow,
   writersOf,
   type FormerPlaces,
   type Holder,
@@ -15,6 +16,8 @@ import {
 import { pathBelow } from '../foundation/real-path.ts';
 import { MOST_NAMED, type InUse, type PlannedFile } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS, SHARED, usesWal } from './databases.ts';
+import { survey } from './folder-survey.ts';
+import type { WorkCopy } from './place-record.ts';
 import { savedCopy, type Saved } from './point-store.ts';
 import { writersOfFileSets } from './file-sets.ts';
 import { heldFacts } from './held-files.ts';
@@ -154,6 +157,21 @@ export async function toOpenAnew(folder: string, rels: string[]): Promise<InUse 
   const places = new Map(rels.map((rel) => [join(folder, rel), rel]));
   const found = await startedWith([...places.keys()]);
   return summed(new Map([...found].map(([place, programs]) => [places.get(place)!, programs])));
+}
+
+/**
+ * The programs in which somebody may be working on files of a private copy. Once the copy is closed, some of them would
+ * make its folder anew at their next save, and the owner would never see it there.
+ */
+export async function usedInCopy({ path, start }: WorkCopy): Promise<InUse | undefined> {
+  const users = await usersBelow(path);
+  if (!users.size) return undefined;
+  // what tools can make again is left out: some of them go on running in the background with their files open
+  const earlier = { files: Object.keys(start).map((name) => name.replaceAll('/', sep)) };
+  const { files, complete } = await survey(path, { earlier, entersHistory: false });
+  const isListed = new Set(files.map(({ rel }) => rel));
+  const found = [...users].map(([place, programs]) => [pathBelow(path, place), programs] as const);
+  return summed(new Map(found.filter(([rel]) => !complete || isListed.has(rel))));
 }
 
 /** Adds to the answer to an undo the programs in which the file has to be opened anew. */

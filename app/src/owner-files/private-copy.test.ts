@@ -16,6 +16,7 @@ import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { copyFile } from '../foundation/copy-file.ts';
 import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
@@ -307,6 +308,33 @@ test.runIf(process.platform === 'linux')(
     expect(readFolder(folder)).toEqual({ orders: 'breadrolls' });
   },
 );
+
+/** Starts an editor with a letter. It reads the letter once, and doesn't keep it open. */
+const EDITOR = `exec "${process.execPath}" -e 'setInterval(() => {}, 1000)' 'my letter'`;
+
+test.runIf(process.platform === 'linux').each([
+  ['has a letter of it open', `exec sleep 60 3<> 'my letter'`],
+  ['was started with a letter of it', EDITOR],
+])('a copy stays open while a program %s', async (_, program) => {
+  const { folder } = await makePlace({ 'my letter': 'Dear customer', 'package.json': '' });
+  startAside(EDITOR, folder);
+  const { path } = await openCopy(talk);
+  fillFolder(path, { 'my letter': 'Dear Ms. Levi', 'node_modules/lock': '' });
+  startAside('exec sleep 60 3<> node_modules/lock', path); // such as a build server
+  const editor = startAside(program, path);
+  const in_use = { programs: [expect.stringMatching(/sleep|node/)], names: ['my letter'], count: 1 };
+  await expect.poll(() => closeCopy(talk)).toEqual({ ok: false, reason: 'in_use', in_use });
+  expect(await bringBack(talk)).toEqual({
+    done: ['my letter'],
+    failed: [],
+    both: [],
+    open_in_copy: in_use,
+    open_anew: { ...in_use, programs: ['node'] },
+  });
+  expect(await closeCopy(talk, { discard: true })).toEqual({ ok: false, reason: 'in_use', in_use });
+  process.kill(editor);
+  await expect.poll(() => closeCopy(talk)).toEqual({ ok: true, discarded: 'recycled' });
+});
 
 test('a film comes back too; a link and a repository are named at closing, and delete nothing', async () => {
   const { folder, at, shell } = await makePlace();

@@ -16,6 +16,7 @@ import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-compariso
 import { discard } from './discard.ts';
 import { coverage, uncoveredPart, type UncoveredFile } from './coverage.ts';
 import { CLOSED, repositoryAmong, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
+import { usedInCopy } from './files-in-use.ts';
 import { addWorkingTree, dropUnusedBranch, forgetWorkingTree, ignoreChanges } from './git.ts';
 import {
   changePlaces,
@@ -87,7 +88,10 @@ export function copyState(whose: Whose): Promise<CopyState | null> {
   });
 }
 
-/** Closes a private copy, but not one with changes that the folder lacks, unless `discard` is set. */
+/**
+ * Closes a private copy, but not while programs have files of it open, nor with changes that the folder lacks, unless
+ * `discard` is set.
+ */
 export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Promise<CopyClosed> {
   return inTurn(whose, async (): Promise<CopyClosed> => {
     const place = placeOf(whose);
@@ -95,6 +99,8 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     const { folder, copy } = place;
     let discarded: Discarded | undefined;
     if (await isCopyThere(copy)) {
+      const in_use = await usedInCopy(copy);
+      if (in_use) return { ok: false, reason: 'in_use', in_use };
       // a copy to be discarded isn't compared, because it may have grown too large for a comparison
       const left = givesUp ? [] : await compareCopy(copy, folder);
       if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left) };

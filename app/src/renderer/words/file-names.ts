@@ -7,6 +7,13 @@ export function fileNames({ names, count, more }: Uncovered): string {
   return [...names.map(isolate), ...(more || count > names.length ? ['…'] : [])].join(', ');
 }
 
+/** Says which programs the owner has to close first. */
+export const inUseText = (files: InUse) =>
+  tf('restore_refused_in_use', {
+    programs: inOwnDirection(files.programs.join(', ')),
+    files: fileNames(files),
+  });
+
 /** Says in which programs restored files have to be opened anew; empty if there are none. */
 export const openAnewText = (files?: InUse) =>
   files

@@ -122,7 +122,13 @@ export interface BroughtBack {
   both: string[];
   /** Set only if files were removed from the folder. "deleted" if any of them isn't in the recycle bin. */
   discarded?: Discarded;
+  /** Files that programs still have open in the copy: what they save there isn't in the folder. */
+  open_in_copy?: InUse;
+  /** The programs in which brought files have to be closed without saving and opened anew. */
+  open_anew?: InUse;
 }
 
 export type CopyClosed =
-  { ok: true; discarded?: Discarded } | ({ ok: false; reason: 'not_brought' } & CopyComparison);
+  | { ok: true; discarded?: Discarded }
+  | { ok: false; reason: 'in_use'; in_use: InUse }
+  | ({ ok: false; reason: 'not_brought' } & CopyComparison);

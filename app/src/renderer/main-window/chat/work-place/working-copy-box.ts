@@ -1,12 +1,12 @@
 // Shows the conversation's private copy of its folder: which changes exist only in the copy, and the buttons to bring
 // them to the folder and to close the copy.
 import { newest } from '../../../../shared/late-answers.ts';
-import type { CopyComparison, CopyState } from '../../../../shared/records/work.ts';
+import type { BroughtBack, CopyComparison, CopyState } from '../../../../shared/records/work.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { fileNames } from '../../../words/file-names.ts';
+import { fileNames, inUseText, openAnewText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
@@ -97,11 +97,22 @@ async function bringBack(ticked: Set<string>) {
     qv2.workCopyBring(agentId, conversationId, [...ticked]),
   );
   if (!brought) return;
-  const [failed] = brought.failed;
-  const n = brought.done.length;
-  if (failed) sayAside(() => notBroughtWords(failed));
-  else sayAside(() => (n === 1 ? t('work_copy_brought_one') : tf('work_copy_brought', { n })));
+  sayAside(() => broughtWords(brought));
   await refresh();
+}
+
+function broughtWords({ done, failed: [failed], open_in_copy, open_anew }: BroughtBack) {
+  const n = done.length;
+  const result = n === 1 ? t('work_copy_brought_one') : tf('work_copy_brought', { n });
+  const stillOpen =
+    open_in_copy &&
+    tf('work_copy_still_open', {
+      programs: inOwnDirection(open_in_copy.programs.join(', ')),
+      files: fileNames(open_in_copy),
+    });
+  return [failed ? notBroughtWords(failed) : result, stillOpen, openAnewText(open_anew)]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** The sentence for a file that couldn't be brought to the folder. `failed` is a path, ": " and the reason. */
@@ -110,11 +121,16 @@ function notBroughtWords(failed: string) {
   return `${inOwnDirection(path)}: ${friendlyError(reason.join(': '))}`;
 }
 
-/** Closes the copy. True if the copy still contains work, which only `discard` throws away. */
+/**
+ * Closes the copy. True if the copy still contains work, which only `discard` throws away. If programs have files of it
+ * open, the owner has to close these first.
+ */
 async function closeCopy(discard: boolean): Promise<boolean> {
   const closed = await askOfPlace((agentId, conversationId) =>
     qv2.workCopyClose(agentId, conversationId, { discard }),
   );
   if (closed?.ok) await refresh();
-  return closed?.ok === false;
+  if (!closed || closed.ok) return false;
+  if (closed.reason === 'in_use') sayAside(() => inUseText(closed.in_use));
+  return closed.reason === 'not_brought';
 }

@@ -7,9 +7,10 @@ import { el } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { inUseText } from '../../../words/file-names.ts';
 import { t } from '../../../words/lookup.ts';
 import { askBeforeRestore } from './restore-question.ts';
-import { heldText, inUseText, nothingText, resultText } from './restore-words.ts';
+import { heldText, nothingText, resultText } from './restore-words.ts';
 import { rowTitle } from './row-title.ts';
 
 /** The row of a restore point. `onChanged` is called after a restore, which adds a log entry and a restore point. */

@@ -2,13 +2,11 @@
 import {
   MOST_NAMED,
   type CheckpointSummary,
-  type InUse,
   type RestoreCounts,
   type RestoreResult,
   type Uncovered,
 } from '../../../../shared/records/restore.ts';
 import { fileNames, openAnewText } from '../../../words/file-names.ts';
-import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
 /**
@@ -54,12 +52,6 @@ export const lostText = (lost?: Uncovered) =>
  */
 export const nothingText = (lost?: Uncovered) =>
   lost?.count ? lostText(lost) : lines(t('restore_point_nothing'), lostText(lost));
-
-export const inUseText = (files: InUse) =>
-  tf('restore_refused_in_use', {
-    programs: inOwnDirection(files.programs.join(', ')),
-    files: fileNames(files),
-  });
 
 export const countsText = ({ came_back, removed }: RestoreCounts) =>
   tf('restore_point_done', { restored: came_back, removed });
