@@ -11,6 +11,7 @@ import { pathBelow } from '../foundation/real-path.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
 import { isByOwner } from './agents-changes.ts';
 import { finderOf } from './find-texts.ts';
+import { headOf } from './git-history.ts';
 import { gitIn } from './git.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import { changesSince } from './step-changes.ts';
@@ -27,8 +28,8 @@ const OTHER_CHECKOUT = /^(\.hg|\.svn|\.fslckout|_FOSSIL_|\.bzr|\.jj|\.pijul|_dar
 
 /**
  * A restore would take back the changes `taken`, and leave the changes `staying`. Returns those in `taken` that came
- * with commits made elsewhere, such as a colleague's, except in repositories where the restore also brings back what
- * was checked out.
+ * with commits made elsewhere, such as a colleague's, if these commits are still checked out after the restore. It may
+ * also bring back what was checked out: the branch that this was then has its newer commits still.
  */
 export async function withFetchedCommits<File extends TwoVersions>(
   taken: File[],
@@ -40,10 +41,16 @@ export async function withFetchedCommits<File extends TwoVersions>(
   const inside = (point.repositories ?? []).map((rel) => dirname(join(folder, rel)));
   for (const place of new Set(taken.length ? [folder, ...inside] : [])) {
     const { tree, data } = checkoutAround(place);
-    if (!tree || places.has(join(data, 'HEAD'))) continue;
-    const log = pathBelow(folder, join(data, LOG));
-    const saved = log && savedCopy(point.id, log);
-    for (const name of await changedElsewhere(data, point.at_ms, saved).catch(() => []))
+    const rel = pathBelow(folder, data);
+    const saved = rel && savedCopy(point.id, rel);
+    const isBack = places.has(join(data, 'HEAD'));
+    const branch = isBack && saved ? (await headOf(saved)).branch : '';
+    if (!tree || (isBack && !branch)) continue;
+    // counts the commits of an unfinished merge too, since the owner may still finish it
+    const isMerging = !isBack && (await isThere(join(data, 'MERGE_HEAD')));
+    const tips = [branch || 'HEAD', ...(isMerging ? ['MERGE_HEAD'] : [])];
+    const log = saved && join(saved, LOG);
+    for (const name of await changedElsewhere(data, tips, { since: point.at_ms, log }).catch(() => []))
       changed.add(join(tree, name));
   }
   for (const place of await changedWithCheckouts(folder, staying, point.at_ms)) changed.add(place);
@@ -81,12 +88,16 @@ function checkoutOf(rel: string): string[] {
 }
 
 /**
- * The files changed by commits that came into a checkout from elsewhere since the time `since`. `saved` is a copy of the
- * checkout's log from that time, if there is one: the times in the log are whole seconds.
+ * The files changed by commits in `tips` that came into a checkout from elsewhere since the time `since`. `log` is a copy
+ * of the checkout's log from that time, if there is one: the times in the log are whole seconds.
  */
-async function changedElsewhere(data: string, since: number, saved: string): Promise<string[]> {
+async function changedElsewhere(
+  data: string,
+  tips: string[],
+  { since, log }: { since: number; log: string },
+): Promise<string[]> {
   const made = new Set<string>();
-  const earlier = String(await readFile(saved).catch(() => ''))
+  const earlier = String(await readFile(log).catch(() => ''))
     .trimEnd()
     .split('\n');
   const isEarlier = new Set(earlier);
@@ -102,9 +113,7 @@ async function changedElsewhere(data: string, since: number, saved: string): Pro
   if (!had) return [];
   const listed = ['-c', 'core.quotePath=false', 'log', '--format=%x00%H', '--name-only', '--no-renames'];
   const names: string[] = [];
-  // counts the commits of an unfinished merge too, since the owner may still finish it
-  const isMerging = await isThere(join(data, 'MERGE_HEAD'));
-  for (const tip of isMerging ? ['HEAD', 'MERGE_HEAD'] : ['HEAD']) {
+  for (const tip of tips) {
     // leaves out commits that were only copied or rebased
     const gained = ['--right-only', '--cherry-pick', '--no-merges', `${had}...${tip}`];
     for (const text of (await gitIn(data, [...listed, ...gained])).split('\0').slice(1)) {

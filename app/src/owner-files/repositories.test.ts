@@ -500,6 +500,30 @@ test('what an agent has pulled from a colleague stays unless the owner wants it 
   expect(await undo(talk, join(folder, 'a'))).toEqual({ ok: false, reason: 'needed' });
 });
 
+test.each([
+  [
+    'the agent’s branch',
+    'git pull -q ../anna main; git checkout -q -b short; echo Maya > b; git FROM Maya b',
+  ],
+  [
+    'a merged branch',
+    'git pull -q --no-rebase --no-edit ../anna main; git checkout -q early; git merge -q main',
+  ],
+])(
+  'a branch has the files of its newer commits when a restore comes back to it from %s',
+  async (_, command) => {
+    const { run, takePoint, agentRuns, restoreProposed } = await setUp();
+    run(`git ${COMMIT} Own
+      git clone -q . ../anna; cd ../anna; echo Anna > a; echo Anna > new; git add .; git ${COMMIT} Anna`);
+    const id = await takePoint();
+    await agentRuns(id, command.replace('FROM', COMMIT));
+    await restoreProposed(id);
+    expect(run('git branch --show-current; git status --short; cat a b new')).toBe(
+      'main\nAnna\nstaged\nAnna\n',
+    );
+  },
+);
+
 test('what a colleague has committed stays also if an agent has cloned the repository anew', async () => {
   const { run, takePoint, agentRuns } = await setUp();
   run(`git clone -q . ../anna; cd ../anna; echo Anna > a; git ${COMMIT} Anna a`);

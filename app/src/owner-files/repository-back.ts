@@ -5,7 +5,7 @@ import { entriesOf, mkdir, readFile, rm } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
-import { isAtSameCommit, runSteps, stepsBack } from './git-history.ts';
+import { headOf, isAtSameCommit, runSteps, stepsBack } from './git-history.ts';
 import { gitIn, ignoredBack, makeWhole } from './git.ts';
 import { isSound, type ObjectStore } from './pack-index.ts';
 import type { Difference, Saved } from './point-store.ts';
@@ -95,8 +95,9 @@ async function bringBackParts(
   if (boundary) await atomicWrite(join(repository.present, 'shallow'), boundary, { overwrite: true });
   else if (boundary === '') await rm(join(repository.present, 'shallow'), { force: true });
   const { steps, checkout, beside } = await stepsBack(repository);
-  const others = keepsCheckout ? beside : checkout;
-  const { moved, failure } = await runSteps(repository.present, [...steps, ...others]);
+  const { moved, failure } = keepsCheckout
+    ? await runSteps(repository.present, [...steps, ...beside])
+    : await checkOut(repository.present, [...steps, ...checkout]);
   if (!keepsCheckout) await bringBackUnderWay(repository);
   if (await lacksStaged(repository)) await stashStaged(repository);
   if (hasDropped) await forgetDropped(repository);
@@ -136,10 +137,23 @@ async function bringBackTree(saved: Saved, rel: string) {
   if (!repository) return;
   Object.assign(repository, await knownSince(saved, repository));
   const tree = inTree(repository, `worktrees/${basename(rel)}`);
-  const { moved, failure } = await runSteps(tree.present, (await stepsBack(tree)).checkout);
+  const { moved, failure } = await checkOut(tree.present, (await stepsBack(tree)).checkout);
   await bringBackUnderWay(tree);
   await noteRestoredRefs(repository.present, moved, saved.point.owner_id);
   if (failure) throw failure;
+}
+
+/**
+ * Runs commands that change what is checked out, and lets the index follow: the branch may have got commits since it was
+ * left, so that the saved index no longer fits it.
+ */
+async function checkOut(present: string, steps: string[][]) {
+  const { commit: before } = await headOf(present);
+  const done = await runSteps(present, steps);
+  const { commit: after } = await headOf(present);
+  if (before && after && after !== before)
+    await gitIn(present, ['read-tree', '-m', '-i', before, after]).catch(() => {}); // git refuses during a merge with conflicts
+  return done;
 }
 
 /** Brings back a merge or commit in preparation. */
