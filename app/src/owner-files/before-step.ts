@@ -107,8 +107,9 @@ async function saveAndWatch(
   };
   const isNew = point && point.at_ms >= beganAt;
   return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {
-    // if the restore point is from an earlier action and the owner has worked in the folder since, takes another one
-    const isOlder = point?.covered && point.at_ms < beganAt;
+    // if the restore point is from an earlier action and the owner has worked in the folder since, takes another one,
+    // except of a folder with too many files to be saved
+    const isOlder = point && point.at_ms < beganAt && (point.covered || !point.uncovered?.more);
     // not of a folder of which the program works in a copy: the owner works there all the time, and `watchStep` keeps
     // copies of the changed files in any case
     const isWorked =

@@ -39,6 +39,23 @@ test("commands that might work in many folders don't push out the point of this 
   expect(readFolder(folder)).toEqual({ 'accounts.ods': 'a year of work', notes: 'notes' });
 });
 
+test('what the owner writes beside a film that is too large to be saved is saved before the next command', async () => {
+  const { folder } = await makePlace({ film: 'x'.repeat(99) });
+  vi.mocked(statfs).mockResolvedValue({ bavail: 500, bsize: 1 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  const run = async (text?: string) => {
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    if (text) fillFolder(folder, { speech: text });
+    await end?.();
+  };
+  await run();
+  fillFolder(folder, { speech: 'two hours of work' });
+  await run('short');
+  const [newest] = await list();
+  await restore(newest!.id);
+  expect(readFolder(folder)).toMatchObject({ speech: 'two hours of work' });
+});
+
 test('films that an agent deleted are not pushed out by copies of those that are still there', async () => {
   const films = ['first', 'second', 'third', 'fourth'];
   const { folder, at } = await makePlace(Object.fromEntries(films.map((name) => [name, name])));
