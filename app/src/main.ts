@@ -31,6 +31,7 @@ import { cutOffPrograms, unfinishedSteps } from './owner-files/step-watch.ts';
 import { watchRefs } from './owner-files/lost-refs.ts';
 import { fileLists, watchUnsaved } from './owner-files/unsaved-changes.ts';
 import { brief } from './owner-files/work-brief.ts';
+import { refusalWhileAway } from './owner-files/restorable.ts';
 import { adopt, missingInCopy, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
 import { serveTeamCanvas } from './pages/live-team.ts';
@@ -221,7 +222,7 @@ function addSessionServices() {
   addSessionService(
     localActionService({
       pickedPaths,
-      refusal,
+      refusal: async (origin, request) => refusal(origin, request) || refusalWhileAway(request),
       missingInCopy,
       restorePoint: beforeStep,
       uncovered: uncoveredBefore,

@@ -65,7 +65,7 @@ export interface OwnerFiles {
   /** The paths that the owner picked for the conversation's work. */
   pickedPaths?(origin: ActionOrigin): readonly string[];
   /** Why the conversation may not do what it asks for, whatever the policy says; undefined if it may. */
-  refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
+  refusal?(origin: ActionOrigin, request: PolicyRequest): Promise<string> | string | undefined;
   /** What the private copy in which the conversation works lacks of the owner's `folder`. */
   missingInCopy?(origin: ActionOrigin): (Uncovered & { folder: string }) | undefined;
   /**
@@ -291,12 +291,12 @@ function aheadOf({ keys }: Claim): string[] {
 async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permission) {
   const now = await shapeRequest(claim, row);
   const factsOf = ({ request, judgedPlace }: Asked) => JSON.stringify([request, judgedPlace]);
-  return factsOf(now) === factsOf(asked) && mayRun(claim, { asked: now, isOwners });
+  return factsOf(now) === factsOf(asked) && mayRun({ asked: now, isOwners });
 }
 
 /** Whether the owner's present rules allow the request, or ask about it and the owner has agreed to it already. */
-function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'isOwners'>) {
-  const { decision } = verdictOn(claim, asked);
+function mayRun({ asked, isOwners }: Pick<Permission, 'asked' | 'isOwners'>) {
+  const { decision } = verdictOn(asked);
   return decision === 'allow' || (isOwners && decision === 'ask');
 }
 
@@ -364,7 +364,7 @@ async function runIfWanted(claim: Claim, row: KindRow, permission: Permission, w
   const { asked, unprotected } = permission;
   if (await isWithdrawn(claim, waitedMs > MOMENT_MS)) return earlyEnds.runStoppedBeforeStart;
   if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
-  if (!mayRun(claim, permission) || (await hasChanged(claim, row, permission))) return undefined;
+  if (!mayRun(permission) || (await hasChanged(claim, row, permission))) return undefined;
   return execute(claim, row, { ...asked, unprotected, signal });
 }
 
@@ -422,20 +422,21 @@ async function shapeRequest(claim: Claim, row: KindRow): Promise<Asked> {
   const fields = await row.request?.(action, place);
   const request = { ...fields, kind, agent_id, agent_name, place };
   const named = namedPlace(request);
-  const asked = { action, request, judgedPlace: named && realPath(named), isBehind: !claim.place.isFirst };
+  const refusal = await ownerFiles.refusal?.(originOf(action), request);
+  const judgedPlace = named && realPath(named);
+  const asked = { action, request, judgedPlace, isBehind: !claim.place.isFirst, ...(refusal && { refusal }) };
   trail.subject = shortened(subjectOf(row, asked), 299); // at most 300 characters, with the "…" of a shortened text
   return asked;
 }
 
-function verdictOn({ action, ownerFiles }: Claim, { request }: Asked): PolicyVerdict {
-  const refusal = ownerFiles.refusal?.(originOf(action), request);
+function verdictOn({ request, refusal }: Asked): PolicyVerdict {
   const judged = decide(request);
   return refusal ? { decision: 'deny', reason: refusal, mode: judged.mode } : judged;
 }
 
 function judge(claim: Claim, asked: Asked): PolicyVerdict {
   const { trail } = claim;
-  const verdict = verdictOn(claim, asked);
+  const verdict = verdictOn(asked);
   const { decision, reason, rule } = verdict;
   trail.decision = decision;
   trail.decided_by = rule ? `${reason} (${ruleText(rule)})` : reason;

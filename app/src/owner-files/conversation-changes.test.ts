@@ -33,6 +33,7 @@ import { beforeStep } from './before-step.ts';
 import { changes, difference } from './conversation-changes.ts';
 import { takeBackUndo, undo, undoRow } from './undo-change.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
+import { refusalWhileAway } from './restorable.ts';
 import { clearAll, list, preview, restore } from './restore-points.ts';
 import { changesSince, noteChanges } from './step-changes.ts';
 import { unfinishedSteps, watchStep } from './step-watch.ts';
@@ -792,8 +793,13 @@ test('what an agent deleted in an encrypted folder comes back only while that is
   expect(await undo(talk, at('safe/taxes'))).toEqual({ ok: false, reason: 'disk_away' });
   expect(await restore(id)).toMatchObject({ ok: true, came_back: 1 });
   expect(readFolder(folder)).toEqual({ notes: 'old' });
+  const refused = (path: string) =>
+    refusalWhileAway({ kind: 'write_file', agent_id: 'maya', path: at(path) });
+  expect(await refused('safe/letters/new')).toContain(`the disk at ${at('safe')} isn't connected`);
+  expect(await refused('new')).toBe('');
 
   isOpen(true);
+  expect(await refused('safe/letters/new')).toBe('');
   expect(await undo(talk, at('safe/taxes'))).toMatchObject({ ok: true });
   vi.mocked(mountedAt).mockReturnValue(folder); // another disk is mounted over the folder itself
   expect(await preview(id)).toEqual({ ok: false, reason: 'disk_away' });

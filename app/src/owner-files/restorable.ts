@@ -1,13 +1,15 @@
 /** Finds out whether and where a restore point can be restored. */
-import { join } from 'node:path';
-import { stat } from '../foundation/exact-names.ts';
+import { dirname, isAbsolute, join } from 'node:path';
+import { entriesOf, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { pathBelow } from '../foundation/real-path.ts';
+import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { PROGRAM_KINDS, WRITE_KINDS } from '../permissions/kind-groups.ts';
+import type { PolicyRequest } from '../shared/records/permission.ts';
 import type { RestoreRefusal } from '../shared/records/restore.ts';
 import { isDeleted, isDiskAway, isOutOfReach, realFolder } from './deleted-folder.ts';
 import { repositoryAmong, TIME_TOLERANCE_MS } from './folder-survey.ts';
 import { lostToAgents } from './agents-changes.ts';
-import { readPoint, type Checkpoint } from './point-store.ts';
+import { allPoints, readPoint, type Checkpoint } from './point-store.ts';
 import { catchUp } from './step-watch.ts';
 
 /** A restore point that has files, and the real path of its folder. A deleted folder keeps the path that it had. */
@@ -53,15 +55,36 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
 }
 
 /** The paths of disks that were mounted inside the folder and are away now. */
-const disksAway = ({ folder, disks = [] }: Checkpoint) =>
+const disksAway = ({ folder, disks = [] }: Pick<Checkpoint, 'folder' | 'disks'>) =>
   disks.flatMap((disk) => {
     const [rel = ''] = disk.split('\0');
     return isDiskAway({ folder: join(folder, rel), folder_disk: join(folder, disk) }) ? rel : [];
   });
 
 /** Whether the disk of a file in the restore point's folder is away: what is written there now isn't on that disk. */
-export const isAwayFrom = (point: Checkpoint, place: string) =>
+export const isAwayFrom = (point: Pick<Checkpoint, 'folder' | 'folder_disk' | 'disks'>, place: string) =>
   isDiskAway(point) || disksAway(point).some((rel) => pathBelow(join(point.folder, rel), place));
+
+/**
+ * Why an agent may not write at a path or run a program there; empty if it may. When the owner has closed an encrypted
+ * folder or unplugged a disk, an empty folder is often left in its place. What is written there isn't encrypted, and the
+ * folder can't be opened again, or hides it.
+ */
+export async function refusalWhileAway({ kind, path, cwd }: PolicyRequest): Promise<string> {
+  const target = PROGRAM_KINDS.has(kind) ? cwd : WRITE_KINDS.has(kind) ? path : undefined;
+  if (!target || !isAbsolute(target)) return '';
+  const real = realPath(target);
+  let place = real;
+  while (place !== dirname(place) && !(await isThere(place))) place = dirname(place);
+  const entries = await entriesOf(place).catch(() => undefined);
+  if (entries?.length !== 0) return '';
+  const hadDisk = (await allPoints()).some(
+    (point) => (point.folder === real || pathBelow(point.folder, real)) && isAwayFrom(point, real),
+  );
+  return hadDisk
+    ? `the disk at ${place} isn't connected, or this encrypted folder is closed: ask the owner to connect or open it`
+    : '';
+}
 
 /**
  * Whether the folder is still the one that was saved. A folder that was made again counts if it holds a saved file, or
