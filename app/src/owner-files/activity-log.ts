@@ -29,7 +29,7 @@ type UndoEntry = { type: 'undo'; target_id: string } & (
   | { ok: false; error: string }
 );
 type Stamp = Pick<ActivityRow, 'id' | 'at'>;
-interface OwnersWrite extends LocalFacts {
+interface OwnersWrite extends LocalFacts, Pick<ActivityEntry, 'undo_id'> {
   owner_id: string;
   agent_id?: string;
   answer: string;
@@ -97,7 +97,11 @@ export async function list({
   );
 }
 
-export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
+/** `undo_id`: see `ActivityEntry`. */
+export function undo(
+  id: string,
+  { force = false, undo_id }: { force?: boolean; undo_id?: string } = {},
+): Promise<UndoAnswer> {
   return turns.take(['undo'], async () => {
     const [row] = await newestRows(1, (other) => other.id === id);
     if (!row) return refusal('not_found');
@@ -120,7 +124,8 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
         });
       const restored = answer.restored === 'previous' ? 'previous version' : 'file removed';
       await append({ type: 'undo', target_id: id, ok: true, saved_path, restored });
-      const own = done && (await record(ownersWrite({ owner_id: row.owner_id, answer: 'undo', ...done })));
+      const how = { owner_id: row.owner_id, answer: 'undo', ...(undo_id && { undo_id }) };
+      const own = done && (await record(ownersWrite({ ...how, ...done })));
       return { ...answer, ...(own && { undo_row: own.id }) };
     } catch (failure) {
       const error = (failure as Error).message;

@@ -450,7 +450,6 @@ test('a corrected list that the owner went on with comes back unasked after an a
   fillFolder(folder, { list: owners });
   await agentRuns(folder, () => renameSync(at('list'), at('customers')));
   expect(await undo(talk, at('customers'))).toMatchObject({ ok: true });
-  expect(await undo(talk, at('list'))).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ list: owners });
   expect(await undo(talk, at('list'))).toEqual({ ok: false, reason: 'changed_beside' });
   fillFolder(folder, { list: `${owners}Gold, St. 3\n` });
@@ -639,8 +638,8 @@ test('what the owner wrote into a file that an agent then moved again can be bro
   });
   const moved = ['bill', 'letter'].flatMap((name) => [`deleted ${name}`, `added ${name} of May`]);
   expect(await listed()).toEqual([...moved, 'deleted sorted bill', 'deleted sorted letter']);
-  for (const { path } of (await changes(talk)).files)
-    expect(await undo(talk, path)).toMatchObject({ ok: true });
+  for (const name of ['bill', 'bill of May', 'sorted letter', 'letter'])
+    expect(await undo(talk, at(name))).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({
     bill: 'old',
     letter: 'old',

@@ -145,6 +145,31 @@ export async function mayHold(place: string, gone: string[], isByAgent: boolean)
 }
 
 /**
+ * Whether a file has got lines of deleted files that none of the files `others` has. `gone` are copies of the deleted
+ * files.
+ */
+export async function hasOnlyLines(file: TwoVersions, gone: string[], others: string[]): Promise<boolean> {
+  const within = async (paths: string[]) =>
+    (await withinReach(paths.map((present) => ({ present, saved: '' })))).near.map(({ present }) => present);
+  const got = new Set(gone.length ? await linesOnlyIn(file.present, file.saved, SHORTEST) : []);
+  let left: string[] = [];
+  for (const copy of got.size ? await within(gone) : [])
+    for await (const lines of linesOf(copy, SHORTEST))
+      for (const line of lines) if (got.delete(line)) left.push(line);
+  for (const other of left.length ? await within(others) : [])
+    left = left.filter(await missingFrom(other, SHORTEST));
+  return left.length > 0;
+}
+
+/** Whether an agent may have packed any of the files `gone` in this one. */
+export async function mayPack(file: TwoVersions, gone: string[]): Promise<boolean> {
+  const packing = await packingOf(file.present);
+  if (packing !== 'known') return packing === 'unknown';
+  const names = gone.map((path) => Buffer.from(onDisk(basename(path))).toString('latin1'));
+  return (await packedIn(file, new Set(names))).found > 0;
+}
+
+/**
  * The lines of a file, or the rows of a database, that are gone from it. `moved` leaves out those that are still there
  * in another form, such as a task that is marked as done.
  */

@@ -28,7 +28,7 @@ interface OwnersWrite {
   replaces?: string;
   /** The file gets the time of `source`. */
   keepsTime?: boolean;
-  row: { owner_id: string; agent_id?: string; answer: string };
+  row: { owner_id: string; agent_id?: string; answer: string; undo_id?: string };
 }
 
 /** Returns the id of the row in the activity log by which this can be undone. */

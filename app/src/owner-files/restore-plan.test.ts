@@ -723,7 +723,8 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   for (const letter of ['2', '1'])
     expect(await undo(talk, at(letter))).toEqual({ ok: false, reason: 'needed' });
   rmSync(at('3'));
-  for (const letter of ['1', '2', '3']) expect(await undo(talk, at(letter))).toMatchObject({ ok: true });
+  expect(await undo(talk, at('1'))).toEqual({ ok: false, reason: 'needed' });
+  for (const letter of ['3', '1']) expect(await undo(talk, at(letter))).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ 1: 'mill', 2: 'bank', 3: 'shop' });
 });
 
@@ -848,8 +849,7 @@ test('modules, settings and notes stay where an agent has put them if the ownerâ
     'texts/plan.md undefined',
   ]);
   expect(await undo(talk, at('lights/1.yaml'))).toEqual({ ok: false, reason: 'needed' });
-  expect(await undo(talk, at('plan.md'))).toMatchObject({ ok: true });
-  expect(await undo(talk, at('texts/plan.md'))).toMatchObject({ ok: true });
+  expect(await undo(talk, at('texts/plan.md'))).toMatchObject({ ok: true, saved_path: at('plan.md') });
 });
 
 test('photos and films keep their new names if the owner has rated or subtitled them since', async () => {

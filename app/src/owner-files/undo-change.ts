@@ -18,25 +18,23 @@ import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { MOST_NAMED } from '../shared/records/restore.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
+import { movedFromUnsaved } from './agents-changes.ts';
 import { type ChangedFile, changedFiles, isAsLeft, isState, versionsOf } from './changed-files.ts';
-import { changedFile, isOther } from './changed-lines.ts';
+import { asOwnerHadIt, changedFile, isOther } from './changed-lines.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { hasEncryptedName } from './encrypted-names.ts';
 import { restoredTogether } from './file-sets.ts';
 import { placesOfHeld, writersOfMoved } from './files-in-use.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
-import { isSince, survey } from './folder-survey.ts';
 import { lostRefs } from './lost-refs.ts';
 import { markAt, modeIn } from './marks.ts';
-import { sameContentAmong } from './moved-files.ts';
-import { neededFiles, type Change } from './needed-files.ts';
+import { otherPlaceOf } from './moved-changes.ts';
+import { isNeeded } from './needed-by-undo.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
-import { movedFromUnsaved } from './agents-changes.ts';
-import { ownersChanges } from './owners-changes.ts';
 import { removeAsOwner, writeAsOwner } from './owners-write.ts';
 import { inTurn, type Whose } from './place-record.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
-import { isAwayFrom, restorable, type Restorable } from './restorable.ts';
+import { isAwayFrom, restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type LostRefs } from './step-changes.ts';
@@ -58,22 +56,23 @@ const waysBack = new Map<string, WayBack[]>();
  * another file has its name by now, both stay.
  */
 export async function undo(whose: Whose, id: string, { force = false } = {}): Promise<WorkUndone> {
-  const { ways, ...answer } = await inTurn(whose, () => undoInTurn(whose, id, force));
+  const undoId = randomUUID();
+  const { ways, ...answer } = await inTurn(whose, () => undoInTurn(whose, id, { force, undoId }));
   if (!answer.ok || !ways?.length) return answer;
-  const undo_id = randomUUID();
-  waysBack.set(undo_id, ways);
-  return { ...answer, undo_id };
+  waysBack.set(undoId, ways);
+  return { ...answer, undo_id: undoId };
 }
 
 /** Takes an undo back, so that the agent's change is there again. What somebody has changed since stays. */
 export function takeBackUndo(whose: Whose, undoId: string): Promise<WorkUndone> {
   return inTurn(whose, async () => {
     const ways = waysBack.get(undoId);
+    const undo_id = randomUUID();
     while (ways?.length) {
       const way = ways.at(-1)!;
       const { ways: _, ...answer }: Undone =
         'row' in way
-          ? await log.undo(way.row)
+          ? await log.undo(way.row, { undo_id })
           : await undoFromPoint('', { id: way.point, isWanted: (rel) => way.files.has(rel) }, false);
       if (!answer.ok) return answer;
       ways.pop();
@@ -83,23 +82,68 @@ export function takeBackUndo(whose: Whose, undoId: string): Promise<WorkUndone> 
   });
 }
 
-async function undoInTurn(whose: Whose, id: string, force: boolean): Promise<Undone> {
+interface How {
+  /** The owner insists, although something may be lost. */
+  force: boolean;
+  /** See `ActivityEntry`. */
+  undoId: string;
+}
+
+async function undoInTurn(whose: Whose, id: string, how: How): Promise<Undone> {
   const lost = (await lostRefs(whose)).get(id);
-  if (lost) return undoLost(id, lost, force);
+  if (lost) return undoLost(id, lost, how.force);
   const file = await changedFile(whose, id);
   if (!file) return refusal('not_found');
+  const found = await otherPlaceOf(file, await changedFiles(whose));
+  const other = found && (await asOwnerHadIt(found));
+  const answer = other ? await undoMove(file, other, whose, how) : await undoOne(file, whose, how);
+  return answer.ok ? { ...answer, ...(await changedTogether(file, whose)) } : answer;
+}
+
+/**
+ * Undoes a move, at whichever of its two places the owner wants to undo it. The file comes back to its old place first,
+ * so that it is always somewhere. If the owner only wants it back there, it also stays at its new place if it has
+ * changed since or is needed there.
+ */
+async function undoMove(file: ChangedFile, other: ChangedFile, whose: Whose, how: How): Promise<Undone> {
+  const [from, to] = file.left === null ? [file, other] : [other, file];
+  const isSure = how.force && to === file;
+  const objection = isSure ? undefined : await objectionTo(to, from, whose, how);
+  if (objection && to === file) return objection;
+  const back = await undoOne(from, whose, how);
+  if (!back.ok || objection) return back;
+  const gone = await undoOne(to, whose, { ...how, force: true });
+  if (!gone.ok) return to === file ? gone : back;
+  const ways = [...(back.ways ?? []), ...(gone.ways ?? [])];
+  return { ...gone, ...back, ...(to === file && { moved_back: true }), ways };
+}
+
+/** Why a moved file can't just be taken away from its new place. */
+async function objectionTo(
+  to: ChangedFile,
+  from: ChangedFile,
+  whose: Whose,
+  { force }: How,
+): Promise<Undone | undefined> {
+  // what a program still wrote into the file, such as a till into its list, may come back with it
+  const isSame = !(await isDatabase(to.place)) && (await compareBytes(from.before, to.place)) === 'same';
+  if (!isSame && !(await isAsLeft(to))) return refusal('changed_since');
+  if (await isNeeded(to, whose, from)) return { ok: false, reason: 'needed' };
+  return isSame || force || !to.doubtful ? undefined : { ok: false, reason: 'changed_beside' };
+}
+
+async function undoOne(file: ChangedFile, whose: Whose, how: How): Promise<Undone> {
+  const { force } = how;
   const point = await pointHolding(file.before);
   if (point && isAwayFrom(point, file.place)) return refusal('disk_away');
   const isTaken = await isNameTaken(file);
   if (isTaken && !force) return refusal('changed_since');
-  const mayComeBeside = !hasEncryptedName(file.place);
   if (isTaken || (await isUsedAgain(file, whose))) {
-    if (mayComeBeside) return undoBeside(file, whose);
+    if (!hasEncryptedName(file.place)) return undoBeside(file, whose, how);
     if (!force) return refusal('changed_since');
   }
-  const former = mayComeBeside ? await formerOf(file, whose) : undefined;
-  if (!force && (await isNeeded(file, whose, former))) return { ok: false, reason: 'needed' };
-  const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
+  if (!force && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
+  const undoing = file.byProgram ? undoAtOnce(file, whose, how) : undoRows(file, how);
   const answer = await undoing.catch((failure: unknown): Undone => {
     if (failure instanceof ChangedSince) return refusal('changed_since');
     throw failure;
@@ -107,10 +151,7 @@ async function undoInTurn(whose: Whose, id: string, force: boolean): Promise<Und
   if (!answer.ok) return answer;
   const ways = (await takeBackLink(file, whose)) ? [] : (answer.ways ?? []);
   await takeBackRights(file, whose);
-  const together = await changedTogether(file, whose);
-  if (!former) return { ...answer, ...together, ways };
-  const beside = await undoBeside(former, whose);
-  return { ...answer, ...beside, ...together, ways: [...ways, ...(beside.ways ?? [])] };
+  return { ...answer, ways };
 }
 
 /** The files that an agent's command changed together with this one, and on which others have worked since. */
@@ -128,6 +169,7 @@ async function changedTogether({ id, at, byProgram }: ChangedFile, whose: Whose)
 /** Undoes a write by its row in the activity log; with `force` even if the owner's work may be lost with it. */
 export async function undoRow(id: string, { force = false } = {}): Promise<WorkUndone> {
   const [row] = await log.newestRows(1, (other) => other.id === id);
+  if (row?.undo_id && !row.undone_at) return undoTogether(row.undo_id, force);
   // the owner's own undos have no run, and can always be taken back
   if (row?.run_id && row.saved_path && !row.undone_at && !force) {
     const { owner_id = '', agent_id = '', conversation_id = '' } = row;
@@ -139,79 +181,24 @@ export async function undoRow(id: string, { force = false } = {}): Promise<WorkU
   return log.undo(id, { force });
 }
 
+/** Takes back all rows of one undo, the newest first: a moved file would otherwise be at neither of its places. */
+async function undoTogether(undoId: string, force: boolean): Promise<WorkUndone> {
+  const undo_id = randomUUID();
+  let answer = refusal('already_undone');
+  for (const { id, undone_at } of await log.newestRows(Infinity, (row) => row.undo_id === undoId)) {
+    if (undone_at) continue;
+    answer = await log.undo(id, { force, undo_id });
+    if (!answer.ok) break;
+  }
+  return answer;
+}
+
 /** Whether an agent deleted the file and the owner has made another one under its name since. */
 async function isUsedAgain(file: ChangedFile, whose: Whose): Promise<boolean> {
   const { place, left, before, isBeneath = false } = file;
   if (isBeneath || left !== null || !before || !(await isThere(place))) return isBeneath;
   if ((await isDatabase(before)) || (await savedFileSet(file, whose))) return false;
   return (await compareBytes(before, place)) === 'changed';
-}
-
-/**
- * If an agent has only renamed the file, and the owner uses the old name again, returns the agent's change of the file
- * with the old name. That change is undone too, so that the file comes back beside the owner's.
- */
-async function formerOf({ place, created }: ChangedFile, whose: Whose): Promise<ChangedFile | undefined> {
-  const changed = created ? await changedFiles(whose) : [];
-  const earlierLike = await sameContentAmong(changed.map(({ before }) => before));
-  const copies = new Set(changed.length ? await earlierLike(place) : []);
-  const former = changed.filter(({ before }) => copies.has(before));
-  for (const file of former) if (!(await isUsedAgain(file, whose))) return undefined;
-  return former[0];
-}
-
-type ToUndo = Pick<
-  ChangedFile,
-  'id' | 'at' | 'place' | 'before' | 'created' | 'left' | 'isBeneath' | 'owners'
->;
-
-/** Whether files that stay need what an undo would take away, see `needed-files.ts`. `former`: see `formerOf`. */
-async function isNeeded(file: ToUndo, whose: Whose, former?: ChangedFile): Promise<boolean> {
-  if (file.left === null) return false; // the file only comes back
-  // if an agent has only moved the file here, the undo is refused for another reason: see `undoAtOnce`
-  if (file.created && (await (await movedFromUnsaved(0))(file.place))) return false;
-  const others = (await changedFiles(whose)).filter(({ id }) => id !== file.id);
-  const taken: Change[] = [];
-  const staying: Change[] = [];
-  for (const other of [file, ...others]) {
-    const { id, place, before, created, left, owners } = other;
-    // a file in which the owner has worked may stay, also if an agent has changed it since
-    const mayStay = left !== null && owners !== undefined;
-    const isTaken = id === file.id || id === former?.id || (!mayStay && (await isAsLeft(other)));
-    const does = created ? 'remove' : isTaken && left === null ? 'recreate' : 'replace';
-    (isTaken ? taken : staying).push({ does, present: place, saved: before });
-  }
-  const earlier = (await allPoints()).filter(
-    ({ at_ms, conversation_id, folder, only }) =>
-      at_ms <= file.at && conversation_id === whose.conversation && pathBelow(folder, file.place) && !only,
-  );
-  // runs that triggers start have no conversation: only the newest of these points is of the same run
-  const first = earlier.at(whose.conversation ? -1 : 0);
-  const target = await restorable(first?.id ?? '');
-  const isSaved = !('reason' in target);
-  if (isSaved) staying.push(...(await changesBeside(target, [file, ...others])));
-  const known = isSaved ? target : { folder: dirname(file.place), point: { id: '', at_ms: 0, reason: '' } };
-  const needed = await neededFiles(taken, staying, known);
-  return needed.some(({ does, present }) => does !== 'recreate' && present === file.place);
-}
-
-/** What the owner has changed in a folder since its restore point, and all new files, except those that are `known`. */
-async function changesBeside(target: Restorable, known: ToUndo[]): Promise<Change[]> {
-  const { point, folder } = target;
-  const { files, links } = await survey(folder, { earlier: { ...point, files: point.manifest } });
-  const times = new Map([...files, ...links].map(({ rel, ctimeMs }) => [rel, ctimeMs]));
-  const owners = await ownersChanges(target);
-  const isKnown = new Set(known.map(({ place }) => place));
-  const isSaved = new Set(point.manifest);
-  const found: Change[] = [];
-  for (const rel of new Set([...isSaved, ...times.keys()])) {
-    const present = join(folder, rel);
-    if (isKnown.has(present) || !isSince(point, times.get(rel) ?? Infinity)) continue;
-    const saved = isSaved.has(rel) ? savedCopy(point.id, rel) : '';
-    const does = !saved ? 'remove' : times.has(rel) ? 'replace' : 'recreate';
-    if (!saved || (await owners.of(present, saved)).yours) found.push({ does, present, saved });
-  }
-  return found;
 }
 
 /** Whether a folder or link has the name of a deleted file by now. An empty folder is removed to make room. */
@@ -292,11 +279,11 @@ async function takeBackRights({ place, before }: ChangedFile, { owner, conversat
 }
 
 /** Undoes the writes to a file, the newest first: a write can't be undone while a later one is in place. */
-async function undoRows({ rowIds }: ChangedFile, force: boolean): Promise<Undone> {
+async function undoRows({ rowIds }: ChangedFile, { force, undoId }: How): Promise<Undone> {
   let answer = refusal('nothing_to_undo');
   const ways: WayBack[] = [];
   for (const id of rowIds.toReversed()) {
-    answer = await log.undo(id, { force });
+    answer = await log.undo(id, { force, undo_id: undoId });
     if (!answer.ok) break;
     if (answer.undo_row) ways.push({ row: answer.undo_row });
   }
@@ -307,7 +294,7 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean): Promise<Undone
  * Restores the version from before the conversation's first change. The replaced version stays in the backups or the
  * recycle bin.
  */
-async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<Undone> {
+async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId }: How): Promise<Undone> {
   const { owner, conversation } = whose;
   const { place, created, before } = file;
   if (exactPlace(place) !== place) return refusal('changed_since');
@@ -320,7 +307,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   const fileSet = (await isDatabase(before)) ? undefined : await savedFileSet(file, whose);
   if (fileSet) return undoFromPoint(place, fileSet, force);
   const was = await stateNow(place);
-  const row = { owner_id: owner, answer: 'undo' };
+  const row = { owner_id: owner, answer: 'undo', undo_id: undoId };
   let discarded: Discarded | undefined;
   let undoRow: string;
   if (created) {
@@ -366,13 +353,17 @@ const isDone = (work: Promise<void>) =>
 /**
  * Saves the earlier version under a free name, such as "prices (2).csv", since another file has the old name by now.
  */
-async function undoBeside({ place, before, at }: ChangedFile, { owner }: Whose): Promise<Undone> {
+async function undoBeside(
+  { place, before, at }: ChangedFile,
+  { owner }: Whose,
+  { undoId }: How,
+): Promise<Undone> {
   if (!existsSync(before)) return refusal('backup_gone');
   let count = 2;
   while (existsSync(numberedName(place, count))) count++;
   const target = numberedName(place, count);
   await foldJournals(before);
-  const row = { owner_id: owner, answer: 'undo' };
+  const row = { owner_id: owner, answer: 'undo', undo_id: undoId };
   const undoRow = await writeAsOwner({ source: before, target, keepsTime: true, row });
   await noteChanges({
     folder: dirname(place),

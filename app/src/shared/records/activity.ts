@@ -15,6 +15,8 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
   /** What a restore has done, such as "3 put back, 1 removed". */
   detail?: string;
   counts?: RestoreCounts;
+  /** All entries of one undo have the same id. An agent's move, for example, is undone at two places. */
+  undo_id?: string;
   session_id?: string;
   steps?: number;
 }

@@ -79,6 +79,8 @@ export type Discarded = 'recycled' | 'deleted';
 interface AfterUndo {
   /** The id with which `workUndoBack` reverses this undo. */
   undo_id?: string;
+  /** The agent had moved the file here, and it is back at its old place, `saved_path`. */
+  moved_back?: true;
   /**
    * Files that the agent's command changed together with this one, and that stay, since others have worked on them. They
    * may have been made to fit it.

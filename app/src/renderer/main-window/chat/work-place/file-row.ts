@@ -126,10 +126,10 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
 }
 
 /** What the owner has to know, do or check after an undo; usually empty. */
-function adviceAfter(path: string, { saved_path, open_anew, changed_together }: Undone): string {
-  const isRenamed = nameIn(saved_path) !== nameIn(path);
+function adviceAfter(path: string, { saved_path, moved_back, open_anew, changed_together }: Undone): string {
+  const isElsewhere = moved_back || nameIn(saved_path) !== nameIn(path);
   return [
-    isRenamed ? tf('saved_to', { path: inOwnDirection(saved_path) }) : '',
+    isElsewhere ? tf('saved_to', { path: inOwnDirection(saved_path) }) : '',
     openAnewText(open_anew),
     changed_together ? tf('work_changed_together', { files: fileNames(changed_together) }) : '',
   ]

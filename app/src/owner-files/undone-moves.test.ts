@@ -1,0 +1,101 @@
+import { execFileSync } from 'node:child_process';
+import { statSync, utimesSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import * as log from './activity-log.ts';
+import { beforeStep } from './before-step.ts';
+import { changes } from './conversation-changes.ts';
+import { takeBackUndo, undo, undoRow } from './undo-change.ts';
+
+async function agentRuns(folder: string, command: string) {
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  execFileSync('sh', ['-ec', command], { cwd: folder });
+  await end?.();
+}
+
+const listed = async () => (await changes(talk)).files.map(({ status, name }) => `${status} ${name}`);
+
+const invoice = (month: string) => `Invoice of ${month}\nFlour 100\nYeast 20\nTotal 120\n`;
+const OLD_TIME = 1e9;
+
+/** A folder with two invoices of the same size and date, as an archive may bring them. */
+async function makeInvoices() {
+  const owners = {
+    'Invoices/May.txt': invoice('May'),
+    'Invoices/Jun.txt': invoice('Jun'),
+    'Archive/list.txt': 'Nothing in here so far',
+  };
+  const place = await makePlace(owners);
+  for (const name of Object.keys(owners)) utimesSync(place.at(name), OLD_TIME, OLD_TIME);
+  const state = async () => ({ rows: await listed(), files: readFolder(place.folder) });
+  return { ...place, owners, state };
+}
+
+test.each([
+  ['moved them', 'mv Invoices/* Archive'],
+  ['given them other names', 'mv Invoices/Jun.txt Archive/2.txt; mv Invoices/May.txt Archive/1.txt'],
+  ['moved and changed them', 'mv Invoices/* Archive; for a in Archive/[JM]*; do echo Paid >> $a; done'],
+  ['copied them and deleted the originals', 'cp Invoices/* Archive; rm Invoices/*'],
+  ['put one of them in the place of another file', 'mv Invoices/May.txt Archive/list.txt'],
+])('a file is at its old place again, and only there, if an agent has %s', async (_, command) => {
+  const { folder, at, owners, state } = await makeInvoices();
+  await agentRuns(folder, command);
+  const before = await state();
+  for (const { id } of (await changes(talk)).files) {
+    const answer = await undo(talk, id);
+    const undone = await state();
+    expect(undone.rows, id).toHaveLength(before.rows.length - 2);
+    const back = Object.entries(owners).filter(([name]) => !(name in before.files) && name in undone.files);
+    expect(back, id).toHaveLength(1);
+    expect(undone.files).toMatchObject(Object.fromEntries(back));
+    expect(answer).toMatchObject({ ok: true, saved_path: at(back[0]![0]) });
+    expect(statSync(at(back[0]![0])).mtimeMs).toBe(OLD_TIME * 1000);
+
+    expect(await takeBackUndo(talk, ('undo_id' in answer && answer.undo_id) || '')).toMatchObject({
+      ok: true,
+    });
+    expect(await state(), id).toEqual(before);
+    // in the activity log, the undo has a row for each of the two places
+    for (const expected of [undone, before]) {
+      const [, row] = await log.list();
+      expect(await undoRow(row!.id)).toMatchObject({ ok: true });
+      expect(await state(), id).toEqual(expected);
+    }
+  }
+  for (let [file] = (await changes(talk)).files; file; [file] = (await changes(talk)).files)
+    expect(await undo(talk, file.id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual(owners);
+});
+
+test('a moved file that the owner has changed since stays when the original comes back, and goes only by force', async () => {
+  const { folder, at, owners } = await makeInvoices();
+  await agentRuns(folder, 'mv Invoices/* Archive');
+  const paid = { 'Archive/May.txt': 'Paid by card', 'Archive/Jun.txt': 'Paid in cash' };
+  fillFolder(folder, paid);
+  expect(await undo(talk, at('Invoices/May.txt'))).toMatchObject({ ok: true });
+  expect(await undo(talk, at('Archive/Jun.txt'))).toEqual({ ok: false, reason: 'changed_since' });
+  const mine = { 'Archive/list.txt': owners['Archive/list.txt'], 'Invoices/May.txt': invoice('May') };
+  expect(readFolder(folder)).toEqual({ ...mine, ...paid });
+  expect(await undo(talk, at('Archive/Jun.txt'), { force: true })).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ ...owners, 'Archive/May.txt': 'Paid by card' });
+});
+
+test.each([
+  ['packed', 'tar czf all.tgz Invoices && rm -r Invoices', 'all.tgz'],
+  ['first packed and later deleted', 'tar czf all.tgz Invoices', 'all.tgz', 'rm -r Invoices'],
+  ['joined', 'cat Invoices/* > all.txt; rm -r Invoices', 'all.txt'],
+  [
+    'exchanged',
+    'mv Invoices/May.txt x; mv Invoices/Jun.txt Invoices/May.txt; mv x Invoices/Jun.txt',
+    'Invoices/Jun.txt',
+  ],
+])('undo asks before it takes away all that is left of files that an agent has %s', async (_, ...how) => {
+  const { folder, at } = await makeInvoices();
+  const [command, name, later = 'true'] = how as [string, string, string?];
+  await agentRuns(folder, `${command}; echo Done > notes`);
+  await agentRuns(folder, later);
+  expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'needed' });
+  expect(await undo(talk, at('notes'))).toMatchObject({ ok: true });
+  expect(await undo(talk, at(name), { force: true })).toMatchObject({ ok: true });
+});
