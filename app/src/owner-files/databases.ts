@@ -40,8 +40,10 @@ const ENDING = /-(?:wal|journal|shm)$/;
 const LONGEST_MS = 30_000;
 
 const SCRIPT = `
-import hashlib, os, re, shutil, sqlite3, sys, time
+import fcntl, hashlib, os, re, shutil, sqlite3, struct, sys, time
 from urllib.parse import quote
+
+LOCK = 'hhqqi4x' # how the system describes a lock
 
 def connect(path, more = 'mode=rw'):
   return sqlite3.connect('file:' + quote(path) + '?' + more, uri=True, timeout=10, isolation_level=None)
@@ -53,16 +55,26 @@ def is_kept(database): # by a program that lets nobody even read, as some librar
   return True
 
 def settle(path): # as far as others let it
+  if not os.path.exists(path + b'-shm'): return # no programs share a journal
   database = connect(path)
   database.execute('PRAGMA busy_timeout = 0')
   def move(way):
     try: database.execute('PRAGMA wal_checkpoint(' + way + ')').fetchall()
     except sqlite3.Error: pass
+  shared = os.open(path + b'-shm', os.O_RDONLY) # stays open: closing it would end SQLite's own locks on it
+  last_change = lambda: os.pread(shared, 96, 0)
+  def is_changing(): # whether a program has the lock for writing to the journal, or for moving rows out of it
+    locks = fcntl.fcntl(shared, fcntl.F_GETLK, struct.pack(LOCK, fcntl.F_WRLCK, os.SEEK_SET, 120, 2, 0))
+    return struct.unpack(LOCK, locks)[0] != fcntl.F_UNLCK
   for _ in range(4):
+    seen = last_change()
     move('PASSIVE') # locks out nobody
-    journal = path + b'-wal'
-    if os.path.exists(journal) and time.time() - os.path.getmtime(journal) < .05: time.sleep(.05)
+    # the time of the journal doesn't tell whether a shop is busy: on a slow disk, one order may take long
+    for _ in range(10):
+      time.sleep(.005)
+      if is_changing() or last_change() != seen: break
     else: return move('TRUNCATE') # locks the database, but finds nothing left to move
+    time.sleep(.05)
 
 def saved(path, scratch):
   journals = [end for end in (b'-wal', b'-journal') if os.path.exists(path + end)]
