@@ -127,6 +127,19 @@ test('every early end has its own report and no effect', async () => {
   expect(shell.desktop.notices.shown).toEqual([]);
 });
 
+test('nothing is written in the place of an encrypted folder that the owner closes while they are asked', async () => {
+  let reason = '';
+  const { ask, answer } = await openActions({ ownerFiles: { refusal: async () => reason } });
+  const execute = vi.fn(async () => ({}));
+  useRow({ subject: () => 'letter', execute });
+  const report = ask('write_file');
+  await expect.poll(pending).toBe(1);
+  reason = 'closed';
+  await answer({ choice: 'allow' });
+  expect(await report).toMatchObject({ status: 'denied', result: { reason: 'closed' } });
+  expect(execute).not.toHaveBeenCalled();
+});
+
 test('a card is there at once, and is judged again by the rules that the previous answer added', async () => {
   const answers: string[] = [];
   const { ask, answer, card } = await openActions({

@@ -291,12 +291,12 @@ function aheadOf({ keys }: Claim): string[] {
 async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permission) {
   const now = await shapeRequest(claim, row);
   const factsOf = ({ request, judgedPlace }: Asked) => JSON.stringify([request, judgedPlace]);
-  return factsOf(now) === factsOf(asked) && mayRun({ asked: now, isOwners });
+  return factsOf(now) === factsOf(asked) && mayRun(claim, { asked: now, isOwners });
 }
 
 /** Whether the owner's present rules allow the request, or ask about it and the owner has agreed to it already. */
-function mayRun({ asked, isOwners }: Pick<Permission, 'asked' | 'isOwners'>) {
-  const { decision } = verdictOn(asked);
+async function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'isOwners'>) {
+  const { decision } = await verdictOn(claim, asked);
   return decision === 'allow' || (isOwners && decision === 'ask');
 }
 
@@ -364,7 +364,7 @@ async function runIfWanted(claim: Claim, row: KindRow, permission: Permission, w
   const { asked, unprotected } = permission;
   if (await isWithdrawn(claim, waitedMs > MOMENT_MS)) return earlyEnds.runStoppedBeforeStart;
   if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
-  if (!mayRun(permission) || (await hasChanged(claim, row, permission))) return undefined;
+  if (!(await mayRun(claim, permission)) || (await hasChanged(claim, row, permission))) return undefined;
   return execute(claim, row, { ...asked, unprotected, signal });
 }
 
@@ -422,21 +422,20 @@ async function shapeRequest(claim: Claim, row: KindRow): Promise<Asked> {
   const fields = await row.request?.(action, place);
   const request = { ...fields, kind, agent_id, agent_name, place };
   const named = namedPlace(request);
-  const refusal = await ownerFiles.refusal?.(originOf(action), request);
-  const judgedPlace = named && realPath(named);
-  const asked = { action, request, judgedPlace, isBehind: !claim.place.isFirst, ...(refusal && { refusal }) };
+  const asked = { action, request, judgedPlace: named && realPath(named), isBehind: !claim.place.isFirst };
   trail.subject = shortened(subjectOf(row, asked), 299); // at most 300 characters, with the "…" of a shortened text
   return asked;
 }
 
-function verdictOn({ request, refusal }: Asked): PolicyVerdict {
+async function verdictOn({ action, ownerFiles }: Claim, { request }: Asked): Promise<PolicyVerdict> {
+  const refusal = await ownerFiles.refusal?.(originOf(action), request);
   const judged = decide(request);
   return refusal ? { decision: 'deny', reason: refusal, mode: judged.mode } : judged;
 }
 
-function judge(claim: Claim, asked: Asked): PolicyVerdict {
+async function judge(claim: Claim, asked: Asked): Promise<PolicyVerdict> {
   const { trail } = claim;
-  const verdict = verdictOn(asked);
+  const verdict = await verdictOn(claim, asked);
   const { decision, reason, rule } = verdict;
   trail.decision = decision;
   trail.decided_by = rule ? `${reason} (${ruleText(rule)})` : reason;
@@ -449,7 +448,7 @@ async function getPermission(
   row: KindRow,
   asked: Asked,
 ): Promise<Permission | Outcome | undefined> {
-  const verdict = judge(claim, asked);
+  const verdict = await judge(claim, asked);
   const { decision, reason } = verdict;
   if (decision === 'ask') {
     const before = claim.editOrder.earlierIdle();
@@ -500,7 +499,7 @@ async function getOwnersPermission(
       // earlier actions usually end within this moment, and the card can then show the files that they leave
       await inTime(MOMENT_MS, claim.place.first);
       const asked = await shapeRequest(claim, row);
-      const verdict = judge(claim, asked);
+      const verdict = await judge(claim, asked);
       if (verdict.decision !== 'ask') throw new Error('the owner need not be asked any more');
       shown = await shapeCard(claim, row, asked, verdict);
       return shown.card;

@@ -72,8 +72,6 @@ export interface Asked {
   judgedPlace?: string;
   /** An earlier action of the conversation may still change the same file. */
   isBehind?: boolean;
-  /** See `OwnerFiles`. */
-  refusal?: string;
 }
 
 export interface Allowed extends Asked {
