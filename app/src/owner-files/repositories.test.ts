@@ -1,9 +1,11 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, gitEnvironment } from '../../../tests/support/git-folder.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { changes } from './conversation-changes.ts';
 import { watchRefs } from './lost-refs.ts';
@@ -395,6 +397,17 @@ test.each(['mv tree moved', 'git worktree move tree moved'])(
     expect(await restoreProposed(id)).not.toContainEqual(expect.objectContaining({ rel: 'tree/.git' }));
   },
 );
+
+test('a second working tree that an agent has removed comes back whole, also if a program of the owner was busy', async () => {
+  const { folder, run, takePoint, restoreProposed, agentRuns } = await setUp();
+  run('git worktree add -q -b side tree; cd tree; echo draft > draft; git add draft');
+  startAside('while sleep .01; do echo shown > /dev/null; done', folder);
+  await sleep(3100); // programs that have just been started aren't looked for at first
+  const id = await takePoint();
+  await agentRuns(id, 'sleep .5; git worktree remove --force tree; sleep 2.5');
+  expect((await restoreProposed(id)).filter(({ yours }) => yours)).toEqual([]);
+  expect(run('git -C tree status --short')).toBe('A  draft\n');
+});
 
 const hasReftable =
   Number(/2\.(\d+)/.exec(execFileSync('git', ['version'], { encoding: 'utf8' }))?.[1]) >= 45;

@@ -4,7 +4,7 @@
  * about it.
  */
 import { basename, dirname, join } from 'node:path';
-import { lstat, lstatSync } from '../foundation/exact-names.ts';
+import { lookAt, lstat, lstatSync } from '../foundation/exact-names.ts';
 import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
@@ -313,7 +313,10 @@ async function changedMeanwhile(folder: string, changes: FileChange[], step: Ste
     const isTheirs = (ending: string) => watch.mayHaveWritten(place + ending, was?.mtimeMs);
     if (isMoved || ['', NEW_ROWS].some(isTheirs)) files.add(place);
   }
-  return { files, mayHaveChanged: watch.mayHaveChanged };
+  // what is gone, such as the `.git` file of a second working tree, is judged like the files that went with it
+  const mayHaveChanged = (path: string) =>
+    lookAt(path) ? watch.mayHaveChanged(path) : watch.mayHaveWritten(path);
+  return { files, mayHaveChanged };
 }
 
 interface Served {
