@@ -301,8 +301,15 @@ async function leftOfUnsaved<File extends Change>(taken: File[], _: Change[], { 
   return needed;
 }
 
-/** The lists by which `mbsync` and Nextcloud's client know what was there at the last synchronization. */
-const SYNCHRONIZED = /(^|[/\\])(\.mbsyncstate|\._?sync_\w+\.db)(-wal|-shm)?$/;
+/** The list by which Nextcloud's client knows what was there at the last synchronization. */
+const SYNCHRONIZED = /(^|[/\\])\._?sync_\w+\.db(-wal|-shm)?$/;
+/**
+ * How the lists of other programs begin, since the owner may give them any name: those of `mbsync`, Unison, `rclone
+ * bisync`, OfflineIMAP and vdirsyncer.
+ */
+const BEGINS_SYNCHRONIZED =
+  /^((Far|Master)UidValidity |(==> .* <==\n)?Unison archive |# bisync listing |OFFLINEIMAP LocalStatus |SQLite format 3.*(CREATE TABLE status \(id INTEGER PRIMARY KEY, flags |"href_a" TEXT))/s;
+const SHOWS_LIST = 4096;
 
 /**
  * Files that have got e-mails or commits from elsewhere, such as a mail server, and the lists of what was last found
@@ -316,8 +323,16 @@ async function fromElsewhere<File extends Change>(
 ) {
   if (!point || isOfUndo(point)) return [];
   const fetched = await withFetchedCommits(taken, staying, { folder, point });
-  const lists = taken.filter(({ does, present }) => does === 'replace' && SYNCHRONIZED.test(present));
+  const lists: File[] = [];
+  for (const file of taken)
+    if (file.does === 'replace' && (await isSynchronizedList(file.present))) lists.push(file);
   return [...(await withOnlyLetters(taken)), ...fetched, ...lists];
+}
+
+async function isSynchronizedList(path: string): Promise<boolean> {
+  if (SYNCHRONIZED.test(path)) return true;
+  const beginning = await readBeginning(path, SHOWS_LIST).catch(() => Buffer.of());
+  return BEGINS_SYNCHRONIZED.test(beginning.toString('latin1'));
 }
 
 /** Files that let git store others through a program such as Git LFS: its list of them, and hooks. */

@@ -736,10 +736,15 @@ test('letters that an agent has fetched are asked about, and the list of what is
     'inbox/3': letter('3'),
     Bills: box('a', 'b'),
     Mill: box('c', 'd'),
-    '.mbsyncstate': '1, 3',
+    '.mbsyncstate': 'FarUidValidity 1',
   });
   await agentRuns(() => {
-    fillFolder(folder, { 'inbox/2': letter('2'), 'archive/': '', report: 'by Maya', '.mbsyncstate': '2' });
+    fillFolder(folder, {
+      'inbox/2': letter('2'),
+      'archive/': '',
+      report: 'by Maya',
+      '.mbsyncstate': 'FarUidValidity 2',
+    });
     renameSync(at('inbox/1'), at('archive/1'));
     rmSync(at('inbox/3'));
     fillFolder(folder, { Bills: box('b', 'new'), 'Old bills': box('a'), Mill: box('d'), Old: box('c') });
@@ -1547,6 +1552,26 @@ test.each<[string, Record<'before' | 'after', FolderMap>, string, string[]]>([
   appendFileSync(at(own), '\n3,x,Gold');
   const plan = await planOf(await newest());
   expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual(told);
+});
+
+const synchronized = (text: string) => `SQLite format 3\0CREATE TABLE status ("href_a" TEXT) ${text}`;
+
+test.each<[string, Record<'before' | 'after' | 'since', FolderMap>, string[]]>([
+  [
+    'lists of what was there at the last synchronization, whatever their names',
+    {
+      before: { a: synchronized('1, 2'), b: 'FarUidValidity 1', c: '# bisync listing v1, 1', 'a.ics': 'old' },
+      after: { a: synchronized('1'), b: 'FarUidValidity 2', c: '# bisync listing v1, 2', 'a.ics': 'new' },
+      since: {},
+    },
+    ['a', 'b', 'c'],
+  ],
+])('a restore asks before it takes back an agent’s %s', async (_, { before, after, since }, asked) => {
+  const { folder, agentRuns, planOf, newest } = await setUp(before);
+  await agentRuns(() => fillFolder(folder, after));
+  fillFolder(folder, since);
+  const plan = await planOf(await newest());
+  expect(plan.flatMap(({ rel, isNeeded }) => (isNeeded ? rel : []))).toEqual(asked);
 });
 
 test('notes that an agent has moved out of a list stay where they are if the owner has deleted the emptied list', async () => {
