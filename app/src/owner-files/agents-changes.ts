@@ -67,6 +67,16 @@ export async function lostToAgents(rels: string[], folder: string, since: number
   return steps.some((step) => step.files.some(({ rel, now }) => !now && places.has(join(step.folder, rel))));
 }
 
+/** The paths of all files that agents have certainly changed, made or deleted since the time `since`. */
+export async function changedByAgents(since: number): Promise<Set<string>> {
+  const steps = await changesSince(since, (changes) => !isByOwner(changes) && !changes.beside);
+  const rows = await newestRows(Infinity, (row) => Boolean(row.resolved_path), since);
+  return new Set([
+    ...steps.flatMap(({ folder, files }) => files.map(({ rel }) => join(folder, rel))),
+    ...rows.map(({ resolved_path = '' }) => resolved_path),
+  ]);
+}
+
 /** The files in `places` that agents' programs have deleted, and not just moved, since the time `since`. */
 export async function deletedByAgents(places: string[], since: number): Promise<string[]> {
   const deleted = new Set<string>();

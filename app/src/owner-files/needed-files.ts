@@ -10,7 +10,7 @@ import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
-import { deletedByAgents } from './agents-changes.ts';
+import { changedByAgents, deletedByAgents } from './agents-changes.ts';
 import { leadingElsewhere } from './data-elsewhere.ts';
 import { realFolder } from './deleted-folder.ts';
 import { withFetchedCommits } from './fetched-commits.ts';
@@ -54,6 +54,7 @@ type Rule = <File extends Change>(
 
 /** Each rule finds files of `taken` that must stay. The next rules then count these files among `staying`. */
 const RULES: Rule[] = [
+  inContinuedRows,
   withContentOfOthers,
   namedByOthers,
   leadingOutside,
@@ -91,6 +92,40 @@ export async function neededFiles<File extends Change>(
       needed.add(file);
   }
   return [...needed];
+}
+
+/** The digits in a file's name. */
+const DIGITS = /\d+(?=[^\\/]*$)/g;
+/** Sorts "backup 2" before "backup 10". */
+const inOrder = new Intl.Collator(undefined, { numeric: true });
+
+/**
+ * New files in rows that others have continued since, such as backups of which each has only what is new since the one
+ * before, or numbered invoices. The names in a row differ only in their digits.
+ */
+async function inContinuedRows<File extends Change>(
+  taken: File[],
+  staying: Change[],
+  { point, digestOf }: ForRules,
+) {
+  const rowOf = ({ present }: Change) => present.replace(DIGITS, '0');
+  const isNew = ({ does }: Change) => does === 'remove';
+  const rows = new Set(taken.filter(isNew).map(rowOf));
+  const later = staying.filter((file) => isNew(file) && rows.has(rowOf(file)));
+  if (!point || !later.length) return [];
+  const byAgents = await changedByAgents(point.at_ms);
+  const lastOf = new Map<string, string>();
+  for (const file of later.sort((a, b) => inOrder.compare(a.present, b.present)))
+    if (!byAgents.has(file.present)) lastOf.set(rowOf(file), file.present);
+  // an agent may only have moved a file into the row
+  const back = taken.flatMap(({ does, saved }) => (does === 'recreate' ? saved : []));
+  const comesBackAs = await sameContentAmong(back, digestOf);
+  const needed: File[] = [];
+  for (const file of taken.filter(isNew)) {
+    const isContinued = inOrder.compare(file.present, lastOf.get(rowOf(file)) ?? '') < 0;
+    if (isContinued && !(await comesBackAs(file.present)).length) needed.push(file);
+  }
+  return needed;
 }
 
 /**

@@ -1558,6 +1558,28 @@ const synchronized = (text: string) => `SQLite format 3\0CREATE TABLE status ("h
 
 test.each<[string, Record<'before' | 'after' | 'since', FolderMap>, string[]]>([
   [
+    'backups and invoices in rows that others have continued, but not a scan that it only moved there',
+    {
+      before: { 'Backup/01-01.tgz': 'all', 'scan.pdf': 'the oven', '2026/1.pdf': 'rye' },
+      after: {
+        'Backup/01-02.tgz': 'new',
+        'Bills/2.pdf': 'the oven',
+        'Bills/3.pdf': 'oats',
+        '2026/9.pdf': 'x',
+        'plan 1': 'by Maya',
+        'plan 2': 'by Maya',
+      },
+      since: {
+        'plan 2': 'better',
+        'Backup/01-03.tgz': 'newer',
+        'Bills/4.pdf': 'spelt',
+        '2026/2.pdf': 'y',
+        '2027/10.pdf': 'z',
+      },
+    },
+    ['Backup/01-02.tgz', 'Bills/3.pdf'],
+  ],
+  [
     'lists of what was there at the last synchronization, whatever their names',
     {
       before: { a: synchronized('1, 2'), b: 'FarUidValidity 1', c: '# bisync listing v1, 1', 'a.ics': 'old' },
@@ -1567,8 +1589,11 @@ test.each<[string, Record<'before' | 'after' | 'since', FolderMap>, string[]]>([
     ['a', 'b', 'c'],
   ],
 ])('a restore asks before it takes back an agent’s %s', async (_, { before, after, since }, asked) => {
-  const { folder, agentRuns, planOf, newest } = await setUp(before);
-  await agentRuns(() => fillFolder(folder, after));
+  const { folder, at, agentRuns, planOf, newest } = await setUp(before);
+  await agentRuns(() => {
+    fillFolder(folder, after);
+    rmSync(at('scan.pdf'), { force: true });
+  });
   fillFolder(folder, since);
   const plan = await planOf(await newest());
   expect(plan.flatMap(({ rel, isNeeded }) => (isNeeded ? rel : []))).toEqual(asked);
