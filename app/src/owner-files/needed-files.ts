@@ -17,6 +17,7 @@ import { withFetchedCommits } from './fetched-commits.ts';
 import { foldersAbove, survey, type SurveyedFile } from './folder-survey.ts';
 import { digestsOnce, sameContentAmong, sizeOf } from './moved-files.ts';
 import { numberedWith } from './numbered-anew.ts';
+import { withNewKeys } from './new-keys.ts';
 import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
 import type { OwnersChanges } from './owners-changes.ts';
 import { mayHaveText } from './packed-content.ts';
@@ -66,6 +67,7 @@ const RULES: Rule[] = [
   writtenToFit,
   leftOfUnsaved,
   fromElsewhere,
+  withNewKeys,
   withFilters,
 ];
 

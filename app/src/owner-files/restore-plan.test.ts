@@ -1554,6 +1554,12 @@ test.each<[string, Record<'before' | 'after', FolderMap>, string, string[]]>([
   expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual(told);
 });
 
+const key = (first: number) => Uint8Array.from({ length: 64 }, (_, at) => (at * 37 + first) % 256);
+const locked = (text: string) => `Salted__${text}`;
+const settings = (color: string, secret: string) => ({
+  '.env': `COLOR=${color}\nAPP_KEY=base64:${secret.repeat(6)}=\n`,
+  'page.env': `COLOR=${color}\nAPP_KEY=base64:${'Zm9'.repeat(12)}\n`,
+});
 const synchronized = (text: string) => `SQLite format 3\0CREATE TABLE status ("href_a" TEXT) ${text}`;
 
 test.each<[string, Record<'before' | 'after' | 'since', FolderMap>, string[]]>([
@@ -1578,6 +1584,24 @@ test.each<[string, Record<'before' | 'after' | 'since', FolderMap>, string[]]>([
       },
     },
     ['Backup/01-02.tgz', 'Bills/3.pdf'],
+  ],
+  [
+    'new keys and passwords, if it has also changed what they open',
+    {
+      before: { safe: locked('bank'), 'a.key': key(0), word: 'winter2026', ...settings('red', 'Zm91cjQ') },
+      after: { safe: locked('shop'), 'a.key': key(9), word: 'summer2027', ...settings('blue', 'c2l4NnN') },
+      since: { safe: locked('bank, shop') },
+    },
+    ['.env', 'a.key', 'word'],
+  ],
+  [
+    'new keys, but not if only others have changed what they may open',
+    {
+      before: { 'firm.key': key(0), safe: locked('bank'), notes: 'old' },
+      after: { 'firm.key': key(9), notes: 'new' },
+      since: { safe: locked('bank, shop'), notes: 'newer' },
+    },
+    [],
   ],
   [
     'lists of what was there at the last synchronization, whatever their names',
