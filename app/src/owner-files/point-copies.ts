@@ -4,7 +4,16 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { copyWithTime, flushFile } from '../foundation/atomic-write.ts';
-import { copySmallFile, link, lstat, lstatIfThere, mkdir, rm } from '../foundation/exact-names.ts';
+import {
+  access,
+  constants,
+  copySmallFile,
+  link,
+  lstat,
+  lstatIfThere,
+  mkdir,
+  rm,
+} from '../foundation/exact-names.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
@@ -49,6 +58,9 @@ import {
 /** For how long a command may wait until no program writes to a database. */
 const MOST_TRYING_MS = 1000;
 
+/** The part of a file's mode by which its owner, its group and all others may read it. */
+const ANYBODY_READS = 0o444;
+
 /** A set of files in which nothing was written for this long can be copied. */
 const RECENT_MS = 1000;
 
@@ -69,9 +81,21 @@ export async function uncoveredIn(folder: string, mostFiles?: number): Promise<U
   await mkdir(home, { recursive: true, mode: 0o700 });
   const { found, held } = await planPoint(folder, mostFiles);
   if (mostFiles && !found.complete) return uncoveredPart([], false);
-  const lacking = [...found.closed, ...held.uncovered.map(({ rel }) => rel)];
+  const closed = await closedAmong(folder, [...held.files, ...held.history]);
+  const lacking = [...found.closed, ...closed, ...held.uncovered.map(({ rel }) => rel)];
   const excluded = [...lacking, ...(await neverAtRest(folder, held.files))];
   return uncoveredPart(namesOfFileSets(excluded), found.complete);
+}
+
+/** Those of `files` that this account may not read, such as a backup that only an administrator may see. */
+async function closedAmong(folder: string, files: SurveyedFile[]): Promise<string[]> {
+  const closed: string[] = [];
+  for (const { rel, mode } of files) {
+    if ((mode & ANYBODY_READS) === ANYBODY_READS) continue; // asking the system about each file would take too long
+    const failure = await access(join(folder, rel), constants.R_OK).then(() => undefined, errorCode);
+    if (failure && CLOSED.includes(failure)) closed.push(rel);
+  }
+  return closed;
 }
 
 /** Adds files that were copied only after the restore point had been taken. */

@@ -23,6 +23,7 @@ import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
+import { asPlainAccount } from '../../../tests/support/plain-account.ts';
 import { atomicWrite } from '../foundation/atomic-write.ts';
 import { copyFile } from '../foundation/copy-file.ts';
 import { attributesOf, giveAttributes, INHERITED_LIST, listWith } from '../foundation/file-attributes.ts';
@@ -455,6 +456,26 @@ test('the owner reads before a command that a server writes too often to be save
   await sleep(20);
   expect(await asked()).toEqual({ names: ['pg'], count: 1 });
 });
+
+test.runIf(process.platform === 'linux')(
+  'the owner reads before a command which file only another account may read, and so can’t be saved',
+  async () => {
+    const printed = await asPlainAccount(`
+      import { mkdirSync, writeFileSync } from 'node:fs';
+      import { openRestorePoints, uncoveredBy } from './app/src/owner-files/restore-points.ts';
+      import { openSettings } from './app/src/settings/settings-record.ts';
+      const [folder, profile] = [process.cwd() + '/shop', process.cwd() + '/profile'];
+      mkdirSync(folder);
+      writeFileSync(folder + '/prices.csv', 'rye 3');
+      writeFileSync(folder + '/backup.sql', 'orders', { mode: 0 });
+      openSettings(profile);
+      await openRestorePoints(profile);
+      console.log(JSON.stringify(await uncoveredBy(folder, { run_id: 'run' })));
+      process.exit();
+    `);
+    expect(JSON.parse(printed)).toEqual({ names: ['backup.sql'], count: 1 });
+  },
+);
 
 test('a database of several files is held whole or not at all, and then nothing of it is touched', async () => {
   const saved = {
