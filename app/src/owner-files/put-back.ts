@@ -383,15 +383,18 @@ async function refuseLinks(folder: string, rel: string) {
   throw new Error(isInside(dirname(join(folder, rel)), folder) ? 'behind a link' : 'outside the folder');
 }
 
-/** Whether a file's time, mode and group are as saved. Only for files whose content is known to be as saved. */
+/**
+ * Whether a file's time, mode and group are as saved, as far as this account can set them: of another account's file, it
+ * can't set any. Only for files whose content isn't to change.
+ */
 async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<boolean> {
   const [present, saved] = [
     await unlessMissing(lstat(join(folder, rel))),
     await stat(savedCopy(point.id, rel)),
   ];
-  if (!present?.isFile() || !isOwnedSo(ownedAs(point, rel, saved), present)) return false;
-  const isDated = isSameTime(present, saved) || !mayDate(join(folder, rel), present);
-  return isDated && !(await liesBehindLink(folder, rel));
+  if (!present?.isFile()) return false;
+  const isSame = isOwnedSo(ownedAs(point, rel, saved), present) && isSameTime(present, saved);
+  return (isSame || !mayDate(join(folder, rel), present)) && !(await liesBehindLink(folder, rel));
 }
 
 interface HowBack {

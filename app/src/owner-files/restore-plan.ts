@@ -23,8 +23,8 @@ import {
   findsLinksAbove,
   stateOf,
   isSameDatabase,
+  whyUnreadable,
   withOtherTags,
-  isClosed,
   versionMark,
   compareBytes,
 } from './saved-file-state.ts';
@@ -68,8 +68,10 @@ export async function planRestore(
       if (isSame !== undefined) databases.add(rel);
       if (isSame !== undefined) state = isSame ? 'same' : 'changed';
     }
+    const reason = state === 'unclear' ? await whyUnreadable(target, rel) : undefined;
+    if (reason === 'given away') return;
     // a file that only became unreadable, by a wrong `chmod` for example, is restored too
-    if (state === 'unclear' && (await isClosed(target, rel))) besides.push({ rel, does: 'replace' });
+    if (reason === 'closed') besides.push({ rel, does: 'replace' });
     else if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
     else {
       const [present, saved] = await Promise.all([lstat(join(folder, rel)), stat(savedCopy(point.id, rel))]);

@@ -8,6 +8,7 @@ import { changedAt } from '../foundation/mounts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { isDatabase, hasWholePages, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
 import { isSameTime, isSince } from './folder-survey.ts';
+import { mayDate } from './other-owners.ts';
 import { laterCopy, noted, savedCopy, type Checkpoint } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
 import { changeTimesSince } from './step-changes.ts';
@@ -35,12 +36,20 @@ export async function versionMark(path: string): Promise<string> {
   return [found, ...journals].flatMap((file) => (file ? [file.mode, file.size, file.mtimeMs] : [])).join(' ');
 }
 
-/** Whether a file is as saved, except that it can no longer be read. */
-export async function isClosed({ point, folder }: Restorable, rel: string): Promise<boolean> {
-  const present = await lstat(join(folder, rel)).catch(() => undefined);
+/**
+ * Why a file can no longer be read although its size and time are as saved. "closed": by its mode. "given away": the
+ * owner has given it to another account, such as a web server's; agents can't do that.
+ */
+export async function whyUnreadable(
+  { point, folder }: Restorable,
+  rel: string,
+): Promise<'closed' | 'given away' | undefined> {
+  const path = join(folder, rel);
+  const present = await lstat(path).catch(() => undefined);
   const saved = await stat(savedCopy(point.id, rel));
-  if (!present?.isFile() || present.mode & 0o400) return false;
-  return present.size === saved.size && isSameTime(present, saved);
+  if (!present?.isFile() || present.size !== saved.size || !isSameTime(present, saved)) return undefined;
+  if (!(present.mode & 0o400)) return 'closed';
+  return mayDate(path, present) ? undefined : 'given away';
 }
 
 /**
