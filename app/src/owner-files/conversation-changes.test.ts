@@ -1122,7 +1122,8 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const { folder } = await makePlace({ page: 'old', mine: 'old' });
     const who = { owner_id: talk.owner, conversation_id: talk.conversation };
-    openEditor(folder);
+    // writes all the time, but nothing to a disk: what it had saved meanwhile might be the page
+    startAside('while echo typed; do sleep .05; done > /dev/null', folder);
     // preparing the command takes longer than a moment here: if that counted as the command's time, an editor might
     // have saved the page meanwhile
     const end = await watchStep(folder, who, undefined, async () => {
