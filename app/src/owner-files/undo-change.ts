@@ -13,7 +13,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
-import { refuseWhileOpen, writersOfDeleted } from '../foundation/programs-using-files.ts';
+import { ownersWriters, refuseWhileOpen, writersOfDeleted } from '../foundation/programs-using-files.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { MOST_NAMED } from '../shared/records/restore.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
@@ -103,15 +103,17 @@ async function undoInTurn(whose: Whose, id: string, how: How): Promise<Undone> {
 /**
  * Undoes a move, at whichever of its two places the owner wants to undo it. The file comes back to its old place first,
  * so that it is always somewhere. If the owner only wants it back there, it also stays at its new place if it has
- * changed since or is needed there.
+ * changed since, is needed there, or a program has it open there.
  */
 async function undoMove(file: ChangedFile, other: ChangedFile, whose: Whose, how: How): Promise<Undone> {
   const [from, to] = file.left === null ? [file, other] : [other, file];
   const isSure = how.force && to === file;
   const objection = isSure ? undefined : await objectionTo(to, from, whose, how);
   if (objection && to === file) return objection;
+  const writers = await ownersWriters([to.place]);
+  if (to === file) refuseWhileOpen(to.place, writers);
   const back = await undoOne(from, whose, how);
-  if (!back.ok || objection) return back;
+  if (!back.ok || objection || writers.size) return back;
   const gone = await undoOne(to, whose, { ...how, force: true });
   if (!gone.ok) return to === file ? gone : back;
   const ways = [...(back.ways ?? []), ...(gone.ways ?? [])];

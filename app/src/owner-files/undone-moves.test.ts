@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { statSync, utimesSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
@@ -79,6 +80,18 @@ test('a moved file that the owner has changed since stays when the original come
   expect(readFolder(folder)).toEqual({ ...mine, ...paid });
   expect(await undo(talk, at('Archive/Jun.txt'), { force: true })).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ ...owners, 'Archive/May.txt': 'Paid by card' });
+});
+
+test('a moved file that a program has open comes back beside it, or nothing is undone', async () => {
+  const { folder, at, state } = await makeInvoices();
+  await agentRuns(folder, 'mv Invoices/* Archive');
+  startAside('exec 4>>Archive/May.txt; touch open; while :; do sleep .1; done', folder);
+  await expect.poll(() => readFolder(folder)).toHaveProperty('open');
+  const before = await state();
+  await expect(undo(talk, at('Archive/May.txt'))).rejects.toThrow('nothing was written');
+  expect(await state()).toEqual(before);
+  expect(await undo(talk, at('Invoices/May.txt'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ ...before.files, 'Invoices/May.txt': invoice('May') });
 });
 
 test.each([
