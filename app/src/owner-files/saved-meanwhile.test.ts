@@ -206,3 +206,20 @@ test.runIf(process.platform === 'linux').each(['goes on in the background', 'out
     if (isKilled) await end?.();
   },
 );
+
+test.runIf(process.platform === 'linux')(
+  'if the app ends before a large file was copied that it only kept open, the version of the restore point comes back',
+  async () => {
+    const place = await makePlace({ film: 'first cut' });
+    const { computer, folder, at } = place;
+    const save = () => fillFolder(folder, { film: 'second cut' });
+    const end = await saveDuring('WAIT; echo by Maya > film', place, save, ['film'], 'outlives the app');
+    const [point] = await list();
+    rmSync(computer.at(`profile/checkpoints/${point!.id}/later`), { recursive: true }); // as if it was too large
+    openLeftovers(computer.at('profile')); // does what the app's next start does
+    await unfinishedSteps.clear();
+    expect(await undo(talk, at('film'), { force: true })).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ film: 'first cut' });
+    await end?.();
+  },
+);

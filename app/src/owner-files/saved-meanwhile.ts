@@ -9,6 +9,7 @@ import { basename, dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { lookAt, mkdir, open, rm } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
 import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { freeBytes } from '../foundation/free-bytes.ts';
 import { inItsTurn } from '../foundation/in-turns.ts';
@@ -267,11 +268,11 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
 
 /**
  * If a file was only kept open, copies it now that it was deleted or replaced. Returns false if there is no copy, as when
- * a program has written into the file itself.
+ * a program has written into the file itself, or when the app has ended since.
  */
 async function ensureCopy({ state, path }: Saved): Promise<boolean> {
   const file = openFiles.get(path);
-  if (!file) return true;
+  if (!file) return isThere(path);
   openFiles.delete(path);
   try {
     const found = await file.stat();
