@@ -22,7 +22,7 @@ export async function sha256File(path: string, length = Infinity): Promise<strin
     if (found.size <= SMALL) return sha256((await readSmallFile(path)).subarray(0, length));
     const hash = createHash('sha256');
     let left = length;
-    for await (const piece of readingStream(path, { highWaterMark: 256 * 1024 })) {
+    for await (const piece of readingStream(path, { highWaterMark: 1024 * 1024 })) {
       hash.update((piece as Buffer).subarray(0, left));
       left -= (piece as Buffer).length;
       if (left <= 0) break;

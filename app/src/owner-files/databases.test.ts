@@ -360,6 +360,9 @@ test.runIf(hasPython)(
     await once(shop.stdout, 'data');
     const request = { folder, reason: 'run_command', again: true as const };
     for (let count = 0; count < 3; count++) await points.before(request);
+    const lastOrder = () => statSync(`${folder}/shop.db-wal`).mtimeMs;
+    const before = lastOrder();
+    await expect.poll(lastOrder).toBeGreaterThan(before); // the newest point lacks this order
     shop.stdin.end();
     expect(String(await once(shop.stdout, 'data')).trim()).toBe('0');
     const [point] = await points.list();

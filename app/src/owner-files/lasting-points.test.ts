@@ -6,6 +6,7 @@ import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
+import { sweepPoints } from './lasting-points.ts';
 import { noteUnchanged } from './point-store.ts';
 import { before, list, openRestorePoints, restore } from './restore-points.ts';
 
@@ -62,7 +63,7 @@ test('films that an agent deleted are not pushed out by copies of those that are
   films.forEach((name, index) => truncateSync(at(name), 150 * 1024 ** 2 + index));
   vi.mocked(statfs).mockResolvedValue({ bavail: 8000, bsize: 1024 ** 2 } as StatsFs);
   onTestFinished(() => void vi.mocked(statfs).mockReset());
-  for (const run_id of ['first', 'second', 'third']) {
+  for (const run_id of ['first', 'second']) {
     const request = { kind: 'run_command', agent_id: 'maya', place: [folder] } as const;
     const end = await beforeStep(folder, { ...origin, run_id }, request);
     rmSync(at(run_id === 'first' ? 'second' : 'list'), { force: true });
@@ -70,6 +71,7 @@ test('films that an agent deleted are not pushed out by copies of those that are
     await new Promise((done) => setTimeout(done, 500));
     await end?.();
   }
+  await sweepPoints(new Set()); // as before the next command
   const points = await list();
   expect(await restore(points.at(-1)!.id)).toMatchObject({ ok: true, came_back: 1 });
   expect(existsSync(at('second'))).toBe(true);
