@@ -75,7 +75,12 @@ export function openTexts({ story, faults }: Trial) {
    * (`saved`) doesn't contain it.
    */
   function judge({ before, after, undone, saved, isAsked, isSame = Object.is }: Restored) {
+    // undoing the move of a file brings it back to its old place
+    const isMovedBack = (name: string, text: string) =>
+      !(name in after) &&
+      Object.keys(after).some((place) => !(place in before) && isSame(after[place], text));
     for (const [name, text] of Object.entries(before)) {
+      if (undone && isMovedBack(name, text)) continue;
       const by = lastChangedBy.get(name) ?? 'owner';
       const isOwners = by === 'owner' && !leftByAgents.has(name + text) && text.includes('O');
       if (!isSame(after[name], text) && (undone ? !`${name}/`.startsWith(`${undone}/`) : isOwners)) {

@@ -427,7 +427,15 @@ async function tryOut(trial: Trial<Happens>) {
     noteApps(before, after, true);
     if (!isUndone) return;
     judgeDeleted({ before: textsIn(before), after: textsIn(after), undone: row.name });
-    for (const path of differences(before, after)) {
+    const changed = differences(before, after);
+    // undoing a move brings the file or folder back to its old place
+    const isMovedBack = (path: string) =>
+      changed.some((other) => {
+        const [from, to] = before.has(path) ? [path, other] : [other, path];
+        return !after.has(from) && !before.has(to) && isSame(before.get(from), after.get(to));
+      });
+    for (const path of changed) {
+      if (isMovedBack(path)) continue;
       const isAbove = row.name.startsWith(`${path}/`) && isFolder(after.get(path) ?? before.get(path));
       const isBeside = /\(\d+\)/.test(path) && !before.has(path);
       if (path !== row.name && !isAbove && !isBeside) faults.push('the undo changed another file');
