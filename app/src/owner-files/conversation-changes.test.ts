@@ -219,16 +219,20 @@ test.runIf(process.getuid?.() === 0)(
   },
 );
 
-test('a colleague whose file an agent has edited can still write it when that is undone', async (context) => {
-  const { at } = await makePlace({ plan: 'old' });
+test.each([
+  ['that is undone', false],
+  ['that is undone although the colleague has worked on it since', true],
+])('a colleague whose file an agent has edited can still write it when %s', async (_, force) => {
+  const { folder, at } = await makePlace({ plan: 'old' });
   const own = async () => (await attributesOf([at('plan')])).get(at('plan'));
   await agentWrites(at('plan'), 'by Maya');
   // as after an edit without root's rights: the file belongs to the owner, and the colleague is on its access list
   const shared = { [ACCESS_LIST]: listWith({ accounts: [1005], groups: [] }, 0o644) };
   await giveAttributes(at('plan'), shared);
-  if (!(await own())) return context.skip(); // not every disk supports access lists
-  expect(await undo(talk, at('plan'))).toMatchObject({ ok: true });
-  expect(await own()).toEqual(shared);
+  if (force) fillFolder(folder, { plan: 'by a colleague' });
+  const has = await own(); // nothing on disks that don't support access lists
+  expect(await undo(talk, at('plan'), { force })).toMatchObject({ ok: true });
+  expect([readFolder(folder), await own()]).toEqual([{ plan: 'old' }, has]);
 });
 
 test.runIf(process.getuid?.() === 0)(

@@ -11,6 +11,7 @@ import {
   listWith,
   type Attributes,
 } from '../foundation/file-attributes.ts';
+import { unlessMissing } from '../foundation/file-errors.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
 
 /** The mode, account and group of a file or folder. Older restore points don't have all of them. */
@@ -60,6 +61,15 @@ export async function shareAsBefore(path: string, before: Present) {
   const { uid, gid } = await lstat(path);
   if (uid !== before.uid || gid !== before.gid)
     await giveTo(path, before, (await attributesOf([path])).get(path));
+}
+
+/** Runs `replace`, and then gives the new file the access list, the tags, the account and the group of the old one. */
+export async function sharedAsBefore(path: string, replace: () => Promise<void>) {
+  const before = await unlessMissing(lstat(path));
+  const attributes = before && (await attributesOf([path])).get(path);
+  await replace();
+  if (attributes) await giveAttributes(path, attributes);
+  if (before) await shareAsBefore(path, before);
 }
 
 /**

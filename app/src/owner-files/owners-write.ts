@@ -2,9 +2,8 @@
 import { dirname } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
 import { chmod, isTextName, mkdir, readFile, stat } from '../foundation/exact-names.ts';
-import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
-import { unlessMissing } from '../foundation/file-errors.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import type { Note } from '../foundation/leftovers.ts';
 import { mountedAt } from '../foundation/mounts.ts';
 import { refuseIfOpen } from '../foundation/programs-using-files.ts';
@@ -14,7 +13,7 @@ import { shell } from '../shell/index.ts';
 import { newStamp, ownersWrite, record, unwrittenRows } from './activity-log.ts';
 import { backupBeforeOverwrite, backupBeforeRemoval, LARGEST_BACKUP } from './backups.ts';
 import { discard } from './discard.ts';
-import { shareAsBefore } from './other-owners.ts';
+import { sharedAsBefore } from './other-owners.ts';
 import { writeUndoably, type WrittenFile } from './undoable-write.ts';
 
 export const CHANGED_MEANWHILE = 'it was changed just now';
@@ -81,9 +80,7 @@ async function copyAsFile(
 ): Promise<WrittenFile> {
   const place = exactPlace(target);
   const sha256_after = await sha256File(source);
-  const present = await unlessMissing(stat(place));
-  const created_new = !present;
-  const attributes = present && (await attributesOf([place])).get(place);
+  const created_new = !(await isThere(place));
   let written: WrittenFile = { saved_path: target, resolved_path: place, created_new, sha256_after };
   await mkdir(dirname(place), { recursive: true });
   async function keepPresent() {
@@ -93,9 +90,7 @@ async function copyAsFile(
     beforeWrite(written);
     return kept.backup_path;
   }
-  await atomicCopy(source, place, keepPresent, { keepsMode: true });
-  if (attributes) await giveAttributes(place, attributes);
-  if (present) await shareAsBefore(place, present);
+  await sharedAsBefore(place, () => atomicCopy(source, place, keepPresent, { keepsMode: true }));
   return written;
 }
 

@@ -14,7 +14,7 @@ import type { UndoAnswer, UndoRefusal } from '../shared/records/activity.ts';
 import { backupBeforeOverwrite, backupBeforeRemoval } from './backups.ts';
 import { isDiskAway } from './deleted-folder.ts';
 import { recycle } from './discard.ts';
-import { shareAsBefore } from './other-owners.ts';
+import { sharedAsBefore, shareAsBefore } from './other-owners.ts';
 import { sawWrite } from './step-watch.ts';
 
 export type WrittenFile = KeptVersion &
@@ -149,12 +149,8 @@ async function putBack(place: string, written: SavedFacts, seen: string | undefi
     const present = seen ? await backupBeforeOverwrite(place) : {};
     try {
       if (seen && present.sha256_before !== seen && !present.backup_skipped) throw new ChangedSince(place);
-      await atomicCopy(
-        backup_path,
-        place,
-        async () => (!seen || (await isRecycled()) ? '' : present.backup_path),
-        { keepsMode: true },
-      );
+      const whenReady = async () => (!seen || (await isRecycled()) ? '' : present.backup_path);
+      await sharedAsBefore(place, () => atomicCopy(backup_path, place, whenReady, { keepsMode: true }));
     } catch (failure) {
       await dropBackup(present);
       throw failure;
