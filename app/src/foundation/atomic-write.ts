@@ -127,7 +127,8 @@ async function isAnothers(place: string, made: string): Promise<boolean> {
   return (!isBeside || (await lstat(made)).uid !== present.uid) && (await mayWrite(place));
 }
 
-const mayWrite = (path: string) =>
+/** Whether this account may write to a file, or change what is in a folder. */
+export const mayWrite = (path: string) =>
   access(path, fileFlags.W_OK).then(
     () => true,
     () => false,

@@ -7,13 +7,17 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
-import { mkdir, onDisk, open, readBeginning, rm, stat } from '../foundation/exact-names.ts';
-import { unlessMissing } from '../foundation/file-errors.ts';
+import { createFreely, mayWrite } from '../foundation/atomic-write.ts';
+import { lookAt, mkdir, onDisk, open, readBeginning, rm, stat } from '../foundation/exact-names.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { attributesOf } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
+import { isShared } from '../foundation/other-accounts.ts';
 import { isOpenAnywhere } from '../foundation/programs-using-files.ts';
+import { giveTo } from './other-owners.ts';
 
 const BEGINNING = 'SQLite format 3\0';
 const SMALLEST_PAGE = 512;
@@ -38,34 +42,102 @@ export const SHARED = '-shm';
 export const PARTS = ['', ...JOURNALS, SHARED];
 const ENDING = /-(?:wal|journal|shm)$/;
 const LONGEST_MS = 30_000;
+/** How often `clearLeftovers` is tried again while a program uses the database. */
+const CLEARED_MS = 10_000;
 
 const SCRIPT = `
-import fcntl, hashlib, os, re, shutil, sqlite3, struct, sys, time
+import contextlib, fcntl, hashlib, os, re, shutil, sqlite3, struct, sys, time
 from urllib.parse import quote
-
-LOCK = 'hhqqi4x' # how the system describes a lock
 
 def connect(path, more = 'mode=rw'):
   return sqlite3.connect('file:' + quote(path) + '?' + more, uri=True, timeout=10, isolation_level=None)
 
-def is_kept(database): # by a program that lets nobody even read, as some libraries do as long as they are open
-  for _ in range(100):
-    try: return database.execute('SELECT count(*) FROM sqlite_master') is None
-    except sqlite3.OperationalError: time.sleep(.01)
-  return True
+def uses_wal(path):
+  with open(path, 'rb') as file: return file.read(19)[18:] == b'\\2'
+
+# The locks by which SQLite's readers keep others from changing what they read. Each is a range of bytes in a file.
+PENDING, READERS = (0x40000000, 1), (0x40000002, 510)
+NOTHING_MOVES, NOTHING_RESTARTS, INDEX_IN_USE = (123, 1), (127, 1), (128, 1) # in the "-shm" file
+
+def set_lock(file, kind, place, call = 37): # 37: the lock belongs to the open file, not to the process
+  return struct.unpack('hhqqi', fcntl.fcntl(file, call, struct.pack('hhqqi', kind, 0, *place, 0)))[0]
+
+def is_locked(file, *places):
+  for _ in range(1000):
+    try:
+      for place in places: set_lock(file, fcntl.F_RDLCK, place)
+      return True
+    except (BlockingIOError, PermissionError): time.sleep(.001)
+  return False
+
+# Locks a database like a reader until the returned file is closed. SQLite itself isn't used: it would make files beside
+# the database that belong to this account, and the account of a web server might write nothing any more.
+def lock(path):
+  file = open(path, 'rb')
+  try:
+    held = is_locked(file, PENDING, READERS)
+    set_lock(file, fcntl.F_UNLCK, PENDING)
+    return file, held
+  except OSError: return file, False # this disk has no such locks
+
+# Keeps programs from moving rows from the "-wal" journal into the database, which they may do beside a reader.
+def lock_journal(path):
+  try: index = open(path + b'-shm', 'rb')
+  except OSError: return None, False
+  try:
+    # if no program uses the index, it may be outdated, and the next program has to make it anew
+    is_used = set_lock(index, fcntl.F_WRLCK, INDEX_IN_USE, call=36) != fcntl.F_UNLCK
+    return index, is_used and is_locked(index, INDEX_IN_USE, NOTHING_MOVES, NOTHING_RESTARTS)
+  except OSError: return index, False
+
+class Still: # see whileHeld
+  def __init__(self, path):
+    self.file, self.held = lock(path)
+    self.index = None
+    if self.held and uses_wal(path): self.index, self.held = lock_journal(path)
+  def __enter__(self): return self.held
+  def __exit__(self, *_):
+    for file in (self.file, self.index):
+      if file: file.close()
+
+# What stays open: closing a file would end SQLite's own locks on it.
+open_files = []
+
+# Opens a database in its own folder to change it. SQLite makes no file there that other accounts might need: either
+# the shared files exist, and the lock keeps them, or nobody else can use the database until it is closed, which takes
+# patience.
+def opened(path, patience = 10000):
+  if not os.access(path, os.W_OK): sys.exit('this account may not change the database')
+  file, held = lock(path)
+  open_files.append(file)
+  shares = held and all(os.path.exists(path + end) for end in (b'-wal', b'-shm'))
+  is_alone = not shares and (uses_wal(path) or os.path.exists(path + b'-wal'))
+  def unlock():
+    if held: set_lock(file, fcntl.F_UNLCK, READERS)
+  if not shares: unlock()
+  if is_alone and not patience: sys.exit('no program shares the journal')
+  try:
+    database = connect(path)
+    database.execute('PRAGMA busy_timeout = ' + str(patience))
+    if is_alone: database.execute('PRAGMA locking_mode = EXCLUSIVE')
+    database.execute('SELECT count(*) FROM sqlite_master').fetchone()
+    return database
+  finally: unlock()
 
 def settle(path): # as far as others let it
   if not os.path.exists(path + b'-shm'): return # no programs share a journal
-  database = connect(path)
-  database.execute('PRAGMA busy_timeout = 0')
+  try: database = opened(path, 0)
+  except (SystemExit, OSError, sqlite3.Error): return
+  open_files.append(database)
   def move(way):
     try: database.execute('PRAGMA wal_checkpoint(' + way + ')').fetchall()
     except sqlite3.Error: pass
-  shared = os.open(path + b'-shm', os.O_RDONLY) # stays open: closing it would end SQLite's own locks on it
+  if not os.path.exists(path + b'-shm'): return
+  open_files.append(open(path + b'-shm', 'rb', 0))
+  shared = open_files[-1].fileno()
   last_change = lambda: os.pread(shared, 96, 0)
-  def is_changing(): # whether a program has the lock for writing to the journal, or for moving rows out of it
-    locks = fcntl.fcntl(shared, fcntl.F_GETLK, struct.pack(LOCK, fcntl.F_WRLCK, os.SEEK_SET, 120, 2, 0))
-    return struct.unpack(LOCK, locks)[0] != fcntl.F_UNLCK
+  # whether a program has the lock for writing to the journal, or for moving rows out of it
+  is_changing = lambda: set_lock(shared, fcntl.F_WRLCK, (120, 2), fcntl.F_GETLK) != fcntl.F_UNLCK
   for _ in range(4):
     seen = last_change()
     move('PASSIVE') # locks out nobody
@@ -76,29 +148,45 @@ def settle(path): # as far as others let it
     else: return move('TRUNCATE') # locks the database, but finds nothing left to move
     time.sleep(.05)
 
+def clear(path): # see clearLeftovers
+  can_write = os.access(path, os.W_OK)
+  with open(path, 'r+b' if can_write else 'rb') as file:
+    try: kind = set_lock(file, fcntl.F_WRLCK, READERS, call=37 if can_write else 36)
+    except OSError: return
+    if not can_write and kind != fcntl.F_UNLCK: return
+    for end in (b'-wal', b'-shm'):
+      beside = os.path.exists(path + end) and os.stat(path + end)
+      if beside and beside.st_uid == os.getuid() and (end == b'-shm' or not beside.st_size): os.remove(path + end)
+
 def saved(path, scratch):
   journals = [end for end in (b'-wal', b'-journal') if os.path.exists(path + end)]
   if not journals: return connect(path, 'immutable=1')
   for end in [b''] + journals: shutil.copyfile(path + end, scratch + end)
   return connect(scratch)
 
-def still(path, scratch): # a copy made while nobody writes: a lock would make the next order of a simple shop fail
-  with open(path, 'rb') as file:
-    if file.read(19)[18:] == b'\\2': return # beside a reader, programs can go on writing
+def copied(path, scratch): # of a database that programs may be changing
   ends = (b'', b'-wal', b'-journal')
-  def look():
+  grows = uses_wal(path)
+  def look(): # see copyWhole
     found = [os.stat(path + end) if os.path.exists(path + end) else None for end in ends]
-    return [file and (file.st_size, file.st_mtime_ns) for file in found]
-  for _ in range(5):
-    try:
-      began, seen = time.time_ns(), look()
-      for end, file in zip(ends, seen):
-        if file: shutil.copyfile(path + end, scratch + end)
-        elif os.path.exists(scratch + end): os.remove(scratch + end)
-      # a second change right after the first may have got the same time
-      if look() == seen and max(file[1] for file in seen if file) < began - 20000000: return connect(scratch)
-    except FileNotFoundError: pass # a journal that was just removed
+    facts = [file and (file.st_mtime_ns, file.st_size) for file in found]
+    if not grows: return facts, b''
+    if not found[1]: return facts[:1], b''
+    with open(path + b'-wal', 'rb') as journal: return facts[:1], journal.read(32)
+  for tries in range(8):
+    # without a "-wal" journal, a lock would make the next order of a simple shop fail
+    with Still(path) if grows or tries > 4 else contextlib.nullcontext() as held:
+      try:
+        began, seen = time.time_ns(), look()
+        for end in ends:
+          if os.path.exists(path + end): shutil.copyfile(path + end, scratch + end)
+          elif os.path.exists(scratch + end): os.remove(scratch + end)
+        # a second change right after the first may have got the same time
+        is_still = look() == seen and max(file[0] for file in seen[0] if file) < began - 20000000
+        if held or is_still: return connect(scratch)
+      except FileNotFoundError: pass # a journal that was just removed
     time.sleep(.05)
+  sys.exit('the database is in use')
 
 def content(database, copy):
   with sqlite3.connect(os.fsdecode(copy)) as to: database.backup(to)
@@ -146,26 +234,11 @@ def columns(before, now): # see differingColumns
 act, *paths = sys.argv[1:]
 one, other, scratch = [bytes.fromhex(path) for path in paths + [''] * 2][:3]
 if act == 'hold':
-  had_journal = os.path.exists(one + b'-wal')
-  database = connect(one)
-  database.execute('PRAGMA busy_timeout = 0')
-  for _ in range(0 if is_kept(database) else 8000): # SQLite's own waiting never succeeds beside a busy program
-    try:
-      # beside a reader, programs may add to the "-wal" journal, but move nothing over what the reader needs
-      reads = database.execute('PRAGMA journal_mode').fetchone()[0] == 'wal'
-      database.execute('BEGIN' if reads else 'BEGIN IMMEDIATE')
-      if reads: database.execute('SELECT count(*) FROM sqlite_master').fetchone()
-    except sqlite3.OperationalError:
-      if database.in_transaction: database.execute('ROLLBACK')
-      time.sleep(.001)
-    else: break
-  print('held' if database.in_transaction else 'busy', flush=True)
-  sys.stdin.read()
-  if database.in_transaction: database.execute('ROLLBACK')
-  # closing it would move the journal's rows into this file, even those of another database that this one has replaced
-  if had_journal: os._exit(0)
+  with Still(one) as held:
+    print('held' if held else 'busy', flush=True)
+    sys.stdin.read()
 if act == 'fold':
-  database = connect(one)
+  database = opened(one)
   if database.execute('PRAGMA journal_mode').fetchone()[0] == 'wal':
     if database.execute('PRAGMA wal_checkpoint(TRUNCATE)').fetchone()[0]: sys.exit('the database is in use')
   else:
@@ -173,17 +246,18 @@ if act == 'fold':
     database.execute('ROLLBACK')
   database.close()
 if act == 'restore':
-  database = connect(other)
+  database = opened(other)
   saved(one, scratch).backup(database)
   database.close()
   settle(other)
 if act == 'settle':
   for path in paths: settle(bytes.fromhex(path))
+  os._exit(0) # SQLite locks a database when the last program closes it, and a shop could lose its next order
+if act == 'clear':
+  for path in paths: clear(bytes.fromhex(path))
 if act in ('compare', 'rows', 'columns'):
   is_open = sys.stdin.read()
-  present = still(other, scratch + b'-2') or connect(other) if is_open else saved(other, scratch + b'-2')
-  present.execute('PRAGMA busy_timeout = 0')
-  if is_kept(present): sys.exit('the database is in use')
+  present = (copied if is_open else saved)(other, scratch + b'-2')
 if act == 'rows':
   before, now = rows(saved(one, scratch)), rows(present)
   for mark, lines in ((b'-', before - now), (b'+', now - before)):
@@ -300,7 +374,25 @@ export async function withScratch<Result>(work: (scratch: string) => Promise<Res
 
 /** Restores a database in use; its programs then read the saved content. Throws if a program keeps it locked. */
 export async function restoreInUse(saved: string, present: string, scratch: string) {
+  await makeJournal(present).catch(({ message }: Error) =>
+    console.error(`SQLite makes the journal: ${message}`),
+  );
   await ask('restore', [saved, present, scratch]);
+}
+
+/**
+ * Makes the journal for a change to a database that other accounts use, with the database's own rights. If SQLite made
+ * it, and this change were cut off, the other accounts' programs couldn't take it back and would be locked out.
+ */
+async function makeJournal(path: string) {
+  const [facts, [first = '', second = '']] = [await stat(path), JOURNALS];
+  const journal = path + ((await usesWal(path)) ? first : second);
+  const isNeeded = isShared(facts) && (await mayWrite(path)) && (await mayWrite(dirname(path)));
+  if (!isNeeded || (await isThere(journal))) return;
+  await createFreely(dirname(path), [basename(journal)], async (temporary) => {
+    await (await open(temporary, 'wx', 0o600)).close();
+    await giveTo(temporary, facts, (await attributesOf([path])).get(path));
+  });
 }
 
 /** The paths of the database's journals that aren't empty. */
@@ -326,6 +418,39 @@ export async function foldJournals(path: string) {
  */
 export async function settleJournals(paths: string[]) {
   if (paths.length) await run('settle', paths);
+}
+
+/** Databases that were in use at the last `clearLeftovers`, which is tried again until it has succeeded. */
+const closedToOthers = new Set<string>();
+let clearing: NodeJS.Timeout | undefined;
+
+/**
+ * If this account may only read another account's database, SQLite leaves files of this account beside it. A web server,
+ * whose database it is, then can't write to it any more. Deletes such files as soon as no program uses the database,
+ * unless they hold rows. Never rejects.
+ */
+export async function clearLeftovers(paths: string[]) {
+  const found = canAskDatabases() ? paths.filter(isClosedToOthers) : [];
+  if (found.length)
+    await run('clear', found).catch(({ message }: Error) =>
+      console.error(`a database stays closed to its own account: ${message}`),
+    );
+  for (const path of paths) closedToOthers.delete(path);
+  for (const path of found.filter(isClosedToOthers)) closedToOthers.add(path);
+  clearTimeout(clearing);
+  if (closedToOthers.size)
+    clearing = setTimeout(() => void clearLeftovers([...closedToOthers]), CLEARED_MS).unref();
+}
+
+/** Whether files beside another account's database belong to this one, and the other can't write to them. */
+function isClosedToOthers(path: string): boolean {
+  const [own, database] = [process.getuid?.(), lookAt(path)];
+  if (!database || database.uid === own) return false;
+  return [NEW_ROWS, SHARED].some((ending) => {
+    const beside = lookAt(path + ending);
+    const isOpen = beside && beside.mode & (beside.gid === database.gid ? 0o022 : 0o002);
+    return beside?.uid === own && !isOpen;
+  });
 }
 
 /** Deletes a database's journals. Call before it is replaced: old journals would damage the new version. */

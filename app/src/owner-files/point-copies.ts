@@ -12,6 +12,7 @@ import {
   lstat,
   lstatIfThere,
   mkdir,
+  readBeginning,
   rm,
 } from '../foundation/exact-names.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
@@ -26,7 +27,16 @@ import { cut } from '../shared/cut.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
 import { coverage, uncoveredPart } from './coverage.ts';
-import { besideJournal, foldJournals, isDatabase, JOURNALS, usesWal, whileHeld } from './databases.ts';
+import {
+  besideJournal,
+  clearLeftovers,
+  foldJournals,
+  isDatabase,
+  JOURNALS,
+  NEW_ROWS,
+  usesWal,
+  whileHeld,
+} from './databases.ts';
 import { identityOf } from './deleted-folder.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 import {
@@ -60,6 +70,9 @@ const MOST_TRYING_MS = 1000;
 
 /** The part of a file's mode by which its owner, its group and all others may read it. */
 const ANYBODY_READS = 0o444;
+
+/** The length of a "-wal" journal's beginning, which changes when a program begins the journal anew. */
+const WAL_HEADER = 32;
 
 /** A set of files in which nothing was written for this long can be copied. */
 const RECENT_MS = 1000;
@@ -169,6 +182,7 @@ async function planPoint(folder: string, mostFiles?: number, only?: string) {
     ...(mostFiles && { mostFiles }),
     only,
   });
+  await clearLeftovers(found.files.flatMap(({ rel }) => besideJournal(join(folder, rel)) || []));
   async function earlierCopy({ rel, size, mtimeMs, mode }: SurveyedFile): Promise<string> {
     const copy = earlier ? savedCopy(earlier.id, rel) : '';
     const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
@@ -441,18 +455,31 @@ export async function copyDatabase(folder: string, rel: string, copy: string): P
 /** Copies a database with its journals. Undefined if programs never stopped writing to it and it couldn't be locked. */
 async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: string, parts: string[]) {
   const path = join(folder, rel);
+  const grows = await usesWal(path).catch(() => false);
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
     return found.flatMap((file, at) => (file ? { rel: parts[at]!, ...factsOf(file) } : []));
   };
+  /**
+   * What may not change while the files are copied. Programs can add to a "-wal" journal as long as they move none of its
+   * rows into the database, and don't begin the journal anew, which changes its first bytes.
+   */
+  async function restingParts(seen: SurveyedFile[]) {
+    if (!grows) return { files: seen };
+    const begins = await unlessMissing(readBeginning(path + NEW_ROWS, WAL_HEADER));
+    return { files: seen.filter((file) => file.rel === rel), begins: begins?.toString('hex') };
+  }
   async function copy(isHeld = () => false) {
     const lookedAt = Date.now();
     const seen = await look();
+    const resting = await restingParts(seen);
     for (const part of parts) await rm(copyOf(part), { force: true });
     for (const file of seen) await copyWithTime(join(folder, file.rel), copyOf(file.rel), file);
     // a program may have been moving data between the files, and a change right after the look may have the same time
-    const isAtRest = seen.every(({ mtimeMs }) => mtimeMs < lookedAt - CLOCK_STEP_MS);
-    return isHeld() || (isAtRest && isDeepStrictEqual(await look(), seen)) ? seen : undefined;
+    const isAtRest = resting.files.every(({ mtimeMs }) => mtimeMs < lookedAt - CLOCK_STEP_MS);
+    return isHeld() || (isAtRest && isDeepStrictEqual(await restingParts(await look()), resting))
+      ? seen
+      : undefined;
   }
   async function copyBetweenWrites() {
     const since = performance.now();
@@ -463,10 +490,11 @@ async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: s
     }
     return undefined;
   }
-  const copyLocked = () => whileHeld(path, async (isHeld) => (isHeld() ? copy(isHeld) : undefined));
-  // programs can add to a "-wal" journal in spite of the lock. Without such a journal, a program that doesn't wait for the
-  // lock, such as a simple shop, would lose an order
-  return (await usesWal(path).catch(() => false))
-    ? ((await copyLocked()) ?? copyBetweenWrites())
-    : ((await copyBetweenWrites()) ?? copyLocked());
+  const copyLocked = () =>
+    whileHeld(path, async (isHeld) =>
+      // a program that gives up its change removes its journal in spite of the lock
+      isHeld() ? copy(isHeld).catch(() => copy(isHeld)) : grows ? copyBetweenWrites() : undefined,
+    );
+  // without a "-wal" journal, a program that doesn't wait for the lock, such as a simple shop, would lose an order
+  return grows ? copyLocked() : ((await copyBetweenWrites()) ?? copyLocked());
 }

@@ -10,7 +10,15 @@ import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ConfirmedFile, RestoreResult, Uncovered } from '../shared/records/restore.ts';
 import { uncoveredPart } from './coverage.ts';
 import { bringBackOther, otherDifferences, wasThere } from './links-and-folders.ts';
-import { besideJournal, dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './databases.ts';
+import {
+  besideJournal,
+  dropJournals,
+  filledJournals,
+  isDatabase,
+  JOURNALS,
+  PARTS,
+  restoreInUse,
+} from './databases.ts';
 import { discard, recycle } from './discard.ts';
 import { toOpenAnew, waysBack, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
@@ -240,8 +248,13 @@ async function putBackFiles(
       await dropJournals(path);
     }
     await bringBackFile(rel);
-    for (const part of ways.has(rel) ? [] : JOURNALS)
-      if (await isThere(copy + part)) await atomicCopy(copy + part, path + part);
+    // the journals get the rights of the database: whoever may write to it has to write to them, too
+    const owned = ownedWith(ownedAs(point, rel, await stat(copy)), ownModes.get(rel));
+    for (const journal of ways.has(rel) ? [] : await filledJournals(copy)) {
+      const place = path + journal.slice(copy.length);
+      await atomicCopy(journal, place);
+      await giveTo(place, owned, noted(point.attributes, rel));
+    }
   }
   const ofDatabases = new Set([...databases].flatMap((rel) => PARTS.map((part) => rel + part)));
   /** Settings and hooks of repositories. They are restored together with their repositories. */

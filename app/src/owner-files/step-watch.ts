@@ -28,7 +28,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import { watchWriting } from '../foundation/writing-beside.ts';
 import { countWritten } from '../foundation/written-by-ended.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
-import { besideJournal, hasWholePages } from './databases.ts';
+import { besideJournal, clearLeftovers, hasWholePages } from './databases.ts';
 import { identityOf, isDeleted, isDiskAway } from './deleted-folder.ts';
 import { placesOfHeld } from './files-in-use.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
@@ -146,7 +146,10 @@ export async function watchStep(
   const again = await saveAgain?.(younger);
   const it = watched.get(folder);
   if (again && it) await turns.take([folder], () => useToo(it, step, again.id, younger));
+  // an agent's query may leave files by which a web server can't write to its database any more
+  const clear = () => clearLeftovers(watched.get(folder)?.sharedFiles.map((rel) => join(folder, rel)) ?? []);
   const visits = setInterval(() => {
+    void clear();
     if (!visiting.isTaken([step])) void visiting.take([step, 'all'], () => lookForOthers(folder, step));
   }, VISIT_MS).unref();
   if (step.worksInCopy) step.saving = followSaving(folder, seen);
@@ -162,6 +165,7 @@ export async function watchStep(
     clearTimeout(keeps);
     await settleOpenDatabases(folder, watched.get(folder)?.journals.keys() ?? []);
     if (step.ran) Object.assign(step.ran, { until: Date.now(), wrote: written() });
+    await clear();
     // compares the other folders while this step still counts as running, so that its changes there count as its own
     await Promise.all(
       overlapping(folder).map((it) =>
