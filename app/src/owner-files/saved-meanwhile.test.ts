@@ -1,4 +1,5 @@
-import { existsSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, existsSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -185,6 +186,20 @@ test.runIf(process.platform === 'linux')(
       ...many('photos/trip/photo'),
       ...copied,
     });
+  },
+);
+
+test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+  'what a customer uploads to a web server while a command runs comes back if the command deletes it',
+  async () => {
+    const place = await makePlace({ 'uploads/list': 'one photo' });
+    const cwd = place.at('uploads');
+    chmodSync(cwd, 0o777);
+    const save = () => execFileSync('sh', ['-c', 'echo photo > new'], { cwd, uid: 33, gid: 33 });
+    await saveDuring('WAIT; rm uploads/new', place, save, [join('uploads', 'new')]);
+    const [point] = await list();
+    expect(await restore(point!.id)).toMatchObject({ ok: true });
+    expect(readFolder(cwd)).toEqual({ list: 'one photo', new: 'photo\n' });
   },
 );
 

@@ -167,7 +167,6 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
     return (
       found.isFile() &&
       found.blocks > 0 &&
-      found.uid === process.getuid?.() &&
       !SIGN_OF_USE.test(basename(rel)) &&
       (found.birthtimeMs < began || it.files.has(rel) || !TEMPORARY.test(basename(rel))) &&
       !isSameState(it.files.get(rel) ?? null, found) &&
