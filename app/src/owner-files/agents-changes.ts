@@ -187,12 +187,15 @@ export async function repositoriesOfAgents(
 
 /**
  * When somebody last made a commit or a checkout in the repository to which a `.git` file leads; 0 if `.git` is a
- * folder.
+ * folder, and `Infinity` if only another account can tell.
  */
 async function lastCommitBeside(place: string): Promise<number> {
   const repository = await gitFolderOf(place);
   if (repository === place) return 0;
-  return (await unlessMissing(lstat(join(repository, 'logs/HEAD'))))?.mtimeMs ?? 0;
+  return unlessMissing(lstat(join(repository, 'logs/HEAD'))).then(
+    (found) => found?.mtimeMs ?? 0,
+    () => Infinity,
+  );
 }
 
 /** Whether anything else than agents' writes has changed one of the files since the time `since`. */

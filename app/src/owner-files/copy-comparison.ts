@@ -143,9 +143,11 @@ export function asLists(changes: CopyChange[]): CopyComparison {
   return lists;
 }
 
-export async function versionAt(path: string): Promise<Version> {
-  const found = await unlessMissing(lstat(path)).catch(() => null);
-  if (!found) return found === null ? '' : undefined;
+export const versionAt = (path: string): Promise<Version> =>
+  unlessMissing(versionOfPresent(path)).catch(() => '');
+
+async function versionOfPresent(path: string): Promise<string> {
+  const found = await lstat(path);
   if (found.isSymbolicLink()) return LINK + (await readlink(path));
   const journals = await filledJournals(path);
   if (!journals.length || !(await isDatabase(path))) return versionOfOne(path);

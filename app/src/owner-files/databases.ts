@@ -286,7 +286,7 @@ export async function isDatabase(path: string): Promise<boolean> {
  * its place.
  */
 export async function holdsNothing(path: string): Promise<boolean> {
-  const found = await unlessMissing(stat(path));
+  const found = await stat(path).catch(() => undefined);
   if (!found?.size) return Boolean(found);
   if (!(await isDatabase(path)) || (await filledJournals(path)).length) return false;
   const file = await open(path, 'r');

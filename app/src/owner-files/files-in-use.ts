@@ -1,7 +1,7 @@
 /** Files that programs have open. Before a restore the owner is told which of these programs to close. */
 import { basename, dirname, join, sep } from 'node:path';
-import { lstat } from '../foundation/exact-names.ts';
-import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { lookAt } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
 import {
   fileId,
@@ -81,7 +81,7 @@ export async function waysBack(
   }
   for (const [rel, way] of ways) {
     const path = join(folder, rel);
-    const found = typeof way === 'string' && (await unlessMissing(lstat(path)));
+    const found = typeof way === 'string' && lookAt(path);
     const former = found ? formerPlaces.get(fileId(found))?.at(-1) : undefined;
     // an agent has moved the program's file here: if it were overwritten, the program would get the content of another
     // file

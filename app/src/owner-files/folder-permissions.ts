@@ -105,7 +105,9 @@ async function openFor(path: string, rights: number): Promise<() => Promise<void
   return async () => {
     if (--known.users) return;
     opened.delete(path);
-    if (isOpen) await unlessMissing(chmod(path, known.mode));
+    // another account may have the folder by now
+    const tell = (failure: Error) => console.error(`a folder kept another mode: ${failure.message}`);
+    if (isOpen) await unlessMissing(chmod(path, known.mode)).catch(tell);
   };
 }
 

@@ -6,9 +6,9 @@ import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
-import { sweepPoints } from './lasting-points.ts';
+import { removeOldPoints, sweepPoints } from './lasting-points.ts';
 import { noteUnchanged } from './point-store.ts';
-import { before, list, openRestorePoints, restore } from './restore-points.ts';
+import { before, list, openRestorePoints, preview, restore } from './restore-points.ts';
 
 vi.mock('node:fs/promises', { spy: true });
 
@@ -101,3 +101,16 @@ test.runIf(process.platform === 'linux')(
     expect(await pointsAfter(now)).toBe(0);
   },
 );
+
+test('no restore point is deleted while the owner looks at what a restore would change', async () => {
+  const { folder, at } = await makePlace({ letter: 'Dear' });
+  const { id } = (await before({ folder, reason: 'run_command' }))!;
+  rmSync(at('letter'));
+  const inAWeek = Date.now() + 8 * 24 * 3600_000;
+  vi.spyOn(Date, 'now').mockReturnValue(inAWeek);
+  onTestFinished(() => void vi.mocked(Date.now).mockRestore());
+  const [shown] = await Promise.all([preview(id), removeOldPoints()]);
+  expect(shown).toMatchObject({ ok: true, files: [{ rel: 'letter', does: 'recreate' }] });
+  await removeOldPoints();
+  expect(await list()).toEqual([]);
+});

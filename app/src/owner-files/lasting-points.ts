@@ -8,7 +8,7 @@ import { DAY_MS } from '../shared/durations.ts';
 import { spareRoom } from './coverage.ts';
 import {
   allPoints,
-  isInUse,
+  arePointsInUse,
   isUnchanged,
   lastWrittenInto,
   removePoint,
@@ -35,12 +35,12 @@ const LEAST_FILES = 2000;
  */
 export async function removeOldPoints() {
   for (const id of await storedIds())
-    if (isPast(takenAt(id)) && !isInUse(id) && isPast(await lastWrittenInto(id))) await removePoint(id);
+    if (isPast(takenAt(id)) && isPast(await lastWrittenInto(id)) && !arePointsInUse()) await removePoint(id);
 }
 
 /**
  * Deletes old and surplus restore points. Those in `needed` are never deleted, and no other point is deleted to make
- * room for them.
+ * room for them. While a preview or restore runs, none is deleted: the next call does it.
  */
 export async function sweepPoints(needed: ReadonlySet<string>) {
   await removeOldPoints();
@@ -51,7 +51,7 @@ export async function sweepPoints(needed: ReadonlySet<string>) {
       !needed.has(point.id) && !again.includes(point) && (at < MOST_UNCHANGED || holdsWork(point)),
   );
   const kept = new Set([...(await fitting(byValue(lasting))).map(({ id }) => id), ...needed]);
-  for (const { id } of points) if (!kept.has(id) && !isInUse(id)) await removePoint(id);
+  for (const { id } of points) if (!kept.has(id) && !arePointsInUse()) await removePoint(id);
 }
 
 /** Whether a restore point may hold something that agents have changed or deleted since. */

@@ -4,7 +4,7 @@
  * repository, one is taken of the repository alone. The agent and the owner are told what disappeared.
  */
 import { basename, dirname, join } from 'node:path';
-import { lstatSync } from '../foundation/exact-names.ts';
+import { lookAt } from '../foundation/exact-names.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
@@ -111,7 +111,7 @@ export async function lostRefs({ owner, conversation }: Whose): Promise<Map<stri
       continue;
     }
     const missed = lost.flatMap((each) => each.lines);
-    const isReachable = isReachableIn(repository, await lookAt(repository), missed);
+    const isReachable = isReachableIn(repository, await lookAtRefs(repository), missed);
     const missing: LostRefs[] = [];
     for (const each of lost) {
       const lines = await mapFewAtOnce(MOST_AT_ONCE, each.lines, async (line) =>
@@ -144,7 +144,7 @@ async function watchRepository(
   origin: ActionOrigin,
   { kind, isOwn }: { kind: string; isOwn(repository: string): Promise<boolean> },
 ) {
-  let before = await lookAt(repository);
+  let before = await lookAtRefs(repository);
   if (!before.size) return undefined;
   const saved = await ensureSaved(repository, [...before.values()], origin, kind);
   for (const name of saved.owners.keys()) if (!before.has(name)) saved.owners.delete(name);
@@ -153,7 +153,7 @@ async function watchRepository(
   const beganAt = performance.now();
   return async (): Promise<LostRefs | undefined> => {
     const earlier = before;
-    const now = await lookAt(repository);
+    const now = await lookAtRefs(repository);
     before = now;
     const known = new Set(earlier.values());
     const wasShort = performance.now() - beganAt < MOMENT_MS;
@@ -200,7 +200,7 @@ function watchSubmodule(file: string, origin: ActionOrigin) {
     if (!isNew) return undefined;
     const holder = (await allPoints()).find(({ id, covered, folder, run_id }) => {
       const rel = covered && run_id === origin.run_id && pathBelow(folder, file);
-      return rel && lstatSync(savedCopy(id, rel), { throwIfNoEntry: false })?.isFile();
+      return rel && lookAt(savedCopy(id, rel))?.isFile();
     });
     if (holder) await noteChanged([holder.id]);
     const lost = { repository: file, point: holder?.id ?? '', lines };
@@ -267,7 +267,7 @@ function remember<Value>(all: Map<string, Value>, key: string, value: Value) {
 }
 
 /** The repository's `namedCommits`. Git is asked only if they may have changed since the last look. */
-async function lookAt(repository: string): Promise<NamedCommits> {
+async function lookAtRefs(repository: string): Promise<NamedCommits> {
   const began = Date.now();
   const { times, newest } = await timesOf(repository);
   const known = looks.get(repository);
@@ -288,6 +288,6 @@ async function timesOf(repository: string) {
   const times: [place: string, ctimeMs: number][] = [];
   const others = ['packed-refs', 'reftable', join('logs', 'refs', 'stash'), 'HEAD', 'config', 'hooks'];
   for (const place of [...folders, ...others])
-    times.push([place, lstatSync(join(repository, place), { throwIfNoEntry: false })?.ctimeMs ?? 0]);
+    times.push([place, lookAt(join(repository, place))?.ctimeMs ?? 0]);
   return { times: JSON.stringify(times), newest: Math.max(...times.map(([, time]) => time)) };
 }

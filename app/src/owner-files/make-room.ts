@@ -4,7 +4,7 @@
  */
 import { dirname, join } from 'node:path';
 import { writeInPlace } from '../foundation/copy-file.ts';
-import { lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
+import { lookAt, lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { isDatabase } from './databases.ts';
@@ -50,7 +50,7 @@ export async function makeRoom(
     const path = join(folder, file.rel);
     const disk = full.get(await diskOf(path));
     if (!disk) continue;
-    const present = await unlessMissing(lstat(path));
+    const present = lookAt(path);
     const saved = file.does === 'remove' ? 0 : await sizeOf(savedCopy(point.id, file.rel));
     const size = present?.isFile() ? present.size : 0;
     disk.needed += saved;
@@ -98,7 +98,7 @@ async function disksIn({ point, folder }: Restorable): Promise<Map<number, strin
 }
 
 async function diskOf(path: string): Promise<number> {
-  const found = await unlessMissing(lstat(path));
+  const found = lookAt(path);
   return found ? found.dev : diskOf(dirname(path));
 }
 

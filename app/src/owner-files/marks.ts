@@ -3,9 +3,8 @@
  * command are recorded, so that a restore can tell them from the owner's changes.
  */
 import { basename, dirname, join, sep } from 'node:path';
-import { entriesOf, lstat, lstatSync, readFile, readlink } from '../foundation/exact-names.ts';
+import { entriesOf, lookAt, readFile, readlink } from '../foundation/exact-names.ts';
 import { sha256File, SMALL } from '../foundation/file-digest.ts';
-import { unlessMissing } from '../foundation/file-errors.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { modeOf } from './folder-permissions.ts';
 import { isAfter, isSameTime, repositoryAmong, type FolderSurvey } from './folder-survey.ts';
@@ -75,7 +74,7 @@ async function umask(): Promise<number> {
 }
 
 async function markFiles(folder: string, rel: string, marks: Marks) {
-  const found = lstatSync(join(folder, rel), { throwIfNoEntry: false });
+  const found = lookAt(join(folder, rel));
   if (!found) return;
   const { mode, size, mtimeMs } = found;
   if (!found.isDirectory()) return void marks.set(rel, [mode, size, mtimeMs].join(' '));
@@ -151,7 +150,7 @@ async function savedFile(rel: string, was: Marks, points: string[]): Promise<str
 /** Whether a copy has the size and time in the mark of a repository's file; true if there is neither copy nor mark. */
 async function isAsMarked(copy: string, mark = ''): Promise<boolean> {
   const [, size, time = NaN] = mark.split(' ').map(Number);
-  const found = await unlessMissing(lstat(copy));
+  const found = lookAt(copy); // the path of a copy may be too long to exist
   return found?.size === size && (!found || isSameTime(found, { mtimeMs: time }));
 }
 
@@ -182,7 +181,7 @@ function listedAs(rel: string, marks: Marks): string[] {
  */
 export async function markAt(folder: string, rel: string, isInRepository: boolean): Promise<string> {
   const path = join(folder, rel);
-  const found = await unlessMissing(lstat(path)).catch(() => undefined);
+  const found = lookAt(path);
   if (!found) return '';
   if (found.isSymbolicLink()) return readlink(path);
   if (found.isDirectory()) return isOther(rel) ? otherCheckoutMark(path) : permissionsOf(path, found);
@@ -199,7 +198,7 @@ export async function savedMark(point: Checkpoint, rel: string, isInRepository: 
   if (folderOrPipe && !isOther(rel)) return textOf(folderOrPipe);
   const copy = savedCopy(point.id, rel);
   if (isInRepository) return markOfCopy(copy);
-  const found = await unlessMissing(lstat(copy));
+  const found = lookAt(copy); // the path of a copy may be too long to exist
   if (!found) return '';
   const { mode, uid = found.uid, gid = found.gid } = ownedAs(point, rel, found);
   return textOf({ mode, uid, gid });

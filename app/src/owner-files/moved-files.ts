@@ -1,8 +1,9 @@
 /** Keeps a restore from destroying files of the owner that have other names by now, or bringing them back twice. */
 import { join } from 'node:path';
-import { lstat, lstatIfThere, lstatSync, readMiddle, stat } from '../foundation/exact-names.ts';
+import { lookAt, readMiddle, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { inItsTurn } from '../foundation/in-turns.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { versionOf } from './agents-changes.ts';
@@ -30,7 +31,7 @@ export async function markDeleted(
   if (!gone.length) return;
   const present = new Set<string>();
   for (const { rel, does } of files) {
-    const found = does === 'remove' && (await unlessMissing(lstat(join(folder, rel))));
+    const found = does === 'remove' && lookAt(join(folder, rel));
     if (found) present.add(versionOf(found));
   }
   for (const file of gone) {
@@ -39,7 +40,8 @@ export async function markDeleted(
   }
 }
 
-export const sizeOf = async (path: string) => (await unlessMissing(lstatIfThere(path)))?.size ?? 0;
+/** A file's size; 0 if it is missing, or if nobody but another account can look at it. */
+export const sizeOf = (path: string) => inItsTurn(() => lookAt(path)?.size ?? 0);
 
 /**
  * Returns a function that finds those of the files `paths` that have the same content as a given file. Empty files
@@ -117,12 +119,12 @@ export async function bringBeside(
 ) {
   const isSaved = new Set(point.manifest);
   const staying = displaced.length ? files.filter(({ does, yours }) => does !== 'recreate' && yours) : [];
-  const sizes = new Map(staying.map(({ rel }) => [rel, lstatSync(join(folder, rel))?.size]));
+  const sizes = new Map(staying.map(({ rel }) => [rel, lookAt(join(folder, rel))?.size]));
   const digestOf = digestsOnce();
   for (const { rel, copy, isOptional } of displaced) {
     const { size = 0 } = (await unlessMissing(stat(copy))) ?? {};
     const hasContent = async (other: string) =>
-      lstatSync(join(folder, other), { throwIfNoEntry: false })?.size === size &&
+      lookAt(join(folder, other))?.size === size &&
       (await digestOf(copy)) === (await digestOf(join(folder, other)));
     const alike = [...sizes].flatMap(([other, otherSize]) => (otherSize === size ? other : []));
     if (!size || hasEncryptedName(join(folder, rel))) continue;

@@ -3,7 +3,7 @@
  * hard link: if the command deletes the file, what the program still writes into it isn't lost. See `held-files.ts`.
  */
 import { dirname, join } from 'node:path';
-import { lstat, lstatSync, mkdir } from '../foundation/exact-names.ts';
+import { lookAt, lstat, mkdir } from '../foundation/exact-names.ts';
 import { versionOf } from '../foundation/known-replace.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
 import { openToOthers } from '../foundation/other-accounts.ts';
@@ -77,7 +77,7 @@ const settled = new Map<string, string | undefined>();
 export async function settleOpenDatabases(folder: string, journals?: Iterable<string>) {
   const isUnsettled = (journal: string) =>
     journal.endsWith(NEW_ROWS) &&
-    Boolean(lstatSync(journal, { throwIfNoEntry: false })?.size) &&
+    Boolean(lookAt(journal)?.size) &&
     settled.get(journal) !== versionOf(journal);
   const isNeeded = !journals || [...journals].some((rel) => isUnsettled(join(folder, rel)));
   const open = new Set(isNeeded && canAskDatabases() ? await openWork(folder) : []);

@@ -307,8 +307,9 @@ export async function copyWrittenAgain(
   const saved = new Map(files.map((file) => [file.rel, file]));
   const written = new Set<string>();
   for (const { rel, size, mtimeMs } of files) {
-    const now = await lstatIfThere(join(folder, rel));
-    if (!now && !besideJournal(rel)) continue; // a deleted file's copy stays, a journal's database is copied again
+    const now = await lstatIfThere(join(folder, rel)).catch(() => undefined);
+    // the copy of a file that is deleted or closed now stays, a journal's database is copied again
+    if (!now && !besideJournal(rel)) continue;
     if (now?.size !== size || !isSameTime(now, { mtimeMs })) written.add(besideJournal(rel) || rel);
   }
   const belongsTo = fileSetOf(saved.keys());

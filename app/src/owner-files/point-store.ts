@@ -106,8 +106,11 @@ const summaries = new Map<string, CheckpointSummary>();
 /** Maps restore points' ids to whether agents have changed anything in the folder since; missing if unknown. */
 const changed = new Map<string, boolean>();
 
-/** The ids of the restore points that running or waiting restores need. */
-const inUse: string[] = [];
+/** The running previews and restores. They need copies from many restore points, not only from the chosen one. */
+const uses: ('preview' | 'restore')[] = [];
+
+/** Resolves when the latest deletions of restore points have ended. */
+let deletions: Promise<unknown> = Promise.resolve();
 
 export function openPointStore(profileFolder: string) {
   home = join(profileFolder, 'checkpoints');
@@ -264,26 +267,34 @@ export async function noteChanged(ids: Iterable<string>) {
 const tellUnnoted = (failure: Error) =>
   console.error(`what a restore point is needed for was not noted: ${failure.message}`);
 
-/** Keeps `sweepPoints` from deleting the restore point until `work` has ended. */
-export async function usingPoint<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
-  inUse.push(id);
+/** Keeps `sweepPoints` from deleting restore points until `work` has ended. */
+export async function usingPoints<Result>(
+  use: 'preview' | 'restore',
+  work: () => Promise<Result>,
+): Promise<Result> {
+  uses.push(use);
   try {
+    await deletions;
     return await work();
   } finally {
-    inUse.splice(inUse.indexOf(id), 1);
+    uses.splice(uses.indexOf(use), 1);
   }
 }
 
-export const isRestoring = () => inUse.length > 0;
+export const isRestoring = () => uses.includes('restore');
 
-export const isInUse = (id: string) => inUse.includes(id);
+export const arePointsInUse = () => uses.length > 0;
 
 export async function removeEveryPoint() {
   for (const id of await storedIds()) await removePoint(id);
 }
 
+export function removePoint(id: string): Promise<unknown> {
+  return (deletions = Promise.all([deletions, deletePoint(id)]));
+}
+
 /** Deletes a restore point. Its record goes first, so that a half deleted point is never offered. */
-export async function removePoint(id: string) {
+async function deletePoint(id: string) {
   summaries.delete(id);
   changed.delete(id);
   try {

@@ -6,7 +6,16 @@ import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import { chmod, existsSync, isTextName, lstat, mkdir, rm, symlink } from '../foundation/exact-names.ts';
+import {
+  chmod,
+  existsSync,
+  isTextName,
+  lstat,
+  lstatIfThere,
+  mkdir,
+  rm,
+  symlink,
+} from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { mountedAt } from '../foundation/mounts.ts';
@@ -43,16 +52,17 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
     const folder = (await realFolder(place.folder)) || refuse('missing');
     const root = copiesFolder();
     await mkdir(root, { recursive: true });
-    const found = await survey(folder);
-    const { files, uncovered } = await coverage({ ...found, history: [] }, { from: folder, into: root });
-    if (!found.complete || uncovered.some(({ size }) => size <= LARGE)) refuse('too_large');
+    const all = await survey(folder);
+    const { files, uncovered } = await coverage({ ...all, history: [] }, { from: folder, into: root });
+    if (!all.complete || uncovered.some(({ size }) => size <= LARGE)) refuse('too_large');
 
     const path = await makeCopyFolder(root, folder);
     try {
       changePlaces((record) => void (record.unfinished = { ...record.unfinished, [path]: folder }));
       const branch = (await isThere(join(folder, '.git'))) ? await checkOut(folder, path) : '';
-      if (branch) await makeWayFor({ ...found, files }, uncovered, path);
-      const closed = [...found.closed, ...(await copyFiles(files, folder, path))];
+      const found = await withinLimit({ ...all, files }, path);
+      if (branch) await makeWayFor(found, uncovered, path);
+      const closed = [...found.closed, ...(await copyFiles(found.files, folder, path))];
       const { redirected, leadOut } = await copyLinksAndEmptyFolders(found, folder, path);
       if (branch) await ignoreChanges(path, [...redirected, ...leadOut].map(asGitNamesIt));
       await closeFoldersAsBefore(found, path);
@@ -131,6 +141,24 @@ async function makeCopyFolder(root: string, folder: string): Promise<string> {
   const path = join(root, `${name}-${randomUUID().slice(0, 6)}`);
   await mkdir(path, { mode: 0o700 });
   return path;
+}
+
+/** Moves to `closed` what can't be copied because its path in the copy would be too long for the system. */
+async function withinLimit(found: FolderSurvey, path: string): Promise<FolderSurvey> {
+  const tooLong = new Set<string>();
+  for (const { rel } of [...found.folders, ...found.files, ...found.links])
+    await lstatIfThere(join(path, rel)).catch((failure: unknown) => {
+      if (errorCode(failure) === 'ENAMETOOLONG') tooLong.add(rel);
+    });
+  const fits = ({ rel }: { rel: string }) => !tooLong.has(rel);
+  return {
+    ...found,
+    files: found.files.filter(fits),
+    links: found.links.filter(fits),
+    folders: found.folders.filter(fits),
+    emptyFolders: found.emptyFolders.filter((rel) => !tooLong.has(rel)),
+    closed: [...found.closed, ...tooLong],
+  };
 }
 
 /** Deletes an unfinished copy. If it can't be deleted now, the next start tries again. */

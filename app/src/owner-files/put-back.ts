@@ -2,7 +2,7 @@
 import { basename, dirname, join, relative } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { writeInPlace } from '../foundation/copy-file.ts';
-import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
+import { chmod, lookAt, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { attributesOf, CAPABILITIES, giveAttributes, INHERITED_LIST } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
@@ -398,13 +398,11 @@ async function refuseLinks(folder: string, rel: string) {
 
 /**
  * Whether a file's time, mode and group are as saved, as far as this account can set them: of another account's file, it
- * can't set any. Only for files whose content isn't to change.
+ * can't set any. Only for files whose content isn't to change. False also if the file can't be looked at: its restore then
+ * tells why.
  */
 async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<boolean> {
-  const [present, saved] = [
-    await unlessMissing(lstat(join(folder, rel))),
-    await stat(savedCopy(point.id, rel)),
-  ];
+  const [present, saved] = [lookAt(join(folder, rel)), await stat(savedCopy(point.id, rel))];
   if (!present?.isFile()) return false;
   const isSame = isOwnedSo(ownedAs(point, rel, saved), present) && isSameTime(present, saved);
   return (isSame || !mayDate(join(folder, rel), present)) && !(await liesBehindLink(folder, rel));

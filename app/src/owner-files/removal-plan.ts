@@ -1,8 +1,8 @@
 /** Finds the files, folders and repositories that are newer than a restore point and that a restore removes. */
 import { basename, dirname, join } from 'node:path';
-import { entriesOf, lstat, lstatIfThere, stat } from '../foundation/exact-names.ts';
+import { entriesOf, lookAt, lstat, lstatIfThere, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { isThere } from '../foundation/file-errors.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { RemovalBlock, Uncovered } from '../shared/records/restore.ts';
 import { uncoveredPart } from './coverage.ts';
@@ -190,8 +190,11 @@ async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<
     const copy = savedCopy(point.id, rel);
     const saved = await stat(copy).catch(() => undefined);
     const alike = saved && bySize.get(saved.size)?.filter((file) => isSameTime(file, saved));
-    const present = alike?.length ? await unlessMissing(lstat(join(folder, rel))) : undefined;
-    if (!alike?.length || (present?.isFile() && (await stateOf(target, rel)) !== 'changed')) return;
+    if (!alike?.length) return;
+    const state = await stateOf(target, rel);
+    // a file that can't be looked at may still be in its place
+    const isReplaced = state === 'unclear' && lookAt(join(folder, rel))?.isFile() === false;
+    if (state !== 'missing' && state !== 'changed' && !isReplaced) return;
     const digest = await sha256File(copy);
     for (const file of digest ? alike : []) {
       if (!digests.has(file)) digests.set(file, sha256File(join(folder, file.rel)));

@@ -3,12 +3,20 @@
  * are restored like ordinary files.
  */
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
-import { entriesOf, isTextName, lstat, readFile, stat } from '../foundation/exact-names.ts';
+import {
+  access,
+  constants,
+  entriesOf,
+  isTextName,
+  lstat,
+  readFile,
+  stat,
+} from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { findProgram } from '../foundation/find-program.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
-import { isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
+import { isSameTime, isSince, repositoryAmong, survey } from './folder-survey.ts';
 import {
   commitsOf,
   compareIndex,
@@ -90,10 +98,12 @@ const MESSAGE = 'COMMIT_EDITMSG';
 export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
   /** Missing repositories, which are restored with everything inside. */
   const gone: string[] = [];
+  const wasClosed = repositoryAmong(saved.point.excluded);
   const found = await mapFewAtOnce(MOST_AT_ONCE, repositoriesIn(saved), async (repository) => {
     const { rel } = repository;
     const whole: Difference = { rel, does: 'recreate' };
     if (await isUntouched(repository, saved.point)) return { rel, differences: [] };
+    if (await isClosed(repository)) return { rel, differences: [whole] }; // the restore then names it as failed
     if (!(await isAlive(repository))) {
       gone.push(rel);
       // an agent may also have moved the repository and left a `.git` file that leads there
@@ -102,7 +112,10 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       return { rel, differences: [{ ...whole, ...(isBegunAnew && { isBegunAnew }) }] };
     }
     Object.assign(repository, await knownSince(saved, repository));
-    const settings = await settingsThatDiffer(repository);
+    // a folder that couldn't be read when the point was taken may have had all its files then
+    const settings = (await settingsThatDiffer(repository)).filter(
+      (each) => each.does !== 'remove' || !wasClosed(each.rel),
+    );
     const behind = await whatIsBehind(repository);
     if (behind.includes('all'))
       return { rel, differences: [...settings, { ...whole, isDamaged: true as const }] };
@@ -138,6 +151,22 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
   for (const file of files)
     if (!(await isAsThen(join(present, file), await stat(join(saved, file))))) return false;
   return true;
+}
+
+/**
+ * Whether parts of a repository can't be read, as after a commit by root. They would seem to be missing or damaged, and a
+ * restore would put older ones in their place.
+ */
+export async function isClosed({ present }: Repository): Promise<boolean> {
+  const folder = dirname(present);
+  const { closed, history } = await survey(folder, { only: basename(present) });
+  const ofOthers = history.filter(({ uid }) => uid !== (process.getuid?.() ?? uid));
+  const isUnreadable = ({ rel }: { rel: string }) =>
+    access(join(folder, rel), constants.R_OK).then(
+      () => false,
+      () => true,
+    );
+  return closed.length > 0 || (await mapFewAtOnce(MOST_AT_ONCE, ofOthers, isUnreadable)).includes(true);
 }
 
 /**

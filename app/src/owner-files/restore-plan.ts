@@ -1,6 +1,6 @@
 /** Finds out how a folder differs from a restore point. Preview, restore and "Changes" all use this module. */
 import { dirname, join, sep } from 'node:path';
-import { lstat, lstatSync, stat } from '../foundation/exact-names.ts';
+import { lookAt, lstat, stat } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
@@ -74,8 +74,10 @@ export async function planRestore(
     if (reason === 'closed') besides.push({ rel, does: 'replace' });
     else if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
     else {
-      const [present, saved] = await Promise.all([lstat(join(folder, rel)), stat(savedCopy(point.id, rel))]);
-      if (!isOwnedSo(ownedAs(point, rel, saved), present)) besides.push({ rel, does: 'replace' });
+      const [present, saved] = [lookAt(join(folder, rel)), await stat(savedCopy(point.id, rel))];
+      if (!present)
+        differing.push({ rel, does: 'recreate' }); // a program has just deleted it
+      else if (!isOwnedSo(ownedAs(point, rel, saved), present)) besides.push({ rel, does: 'replace' });
       else if (
         !isSameTime(present, saved) &&
         mayDate(join(folder, rel), present) &&
@@ -279,7 +281,7 @@ export async function planRestore(
   const filled = foldersAbove(newer.keys());
   /** Whether the owner's newer files come back into this new, still empty folder: then it isn't removed. */
   const isNeeded = ({ rel, does }: PlannedFile) =>
-    does === 'remove' && filled.has(rel) && lstatSync(join(folder, rel))?.isDirectory();
+    does === 'remove' && filled.has(rel) && lookAt(join(folder, rel))?.isDirectory();
   return {
     ...plan,
     ...lostPart(target, lost, newer),

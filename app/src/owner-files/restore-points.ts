@@ -111,10 +111,12 @@ export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> 
     });
 }
 
-export async function preview(id: string): Promise<RestorePreview | RestoreRefusal> {
-  const target = await restorable(id);
-  if ('reason' in target) return target;
-  return withFoldersOpen(target.folder, foldersOf(target), () => planFor(target));
+export function preview(id: string): Promise<RestorePreview | RestoreRefusal> {
+  return store.usingPoints('preview', async () => {
+    const target = await restorable(id);
+    if ('reason' in target) return target;
+    return withFoldersOpen(target.folder, foldersOf(target), () => planFor(target));
+  });
 }
 
 async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefusal> {
@@ -143,12 +145,12 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
  * the owner's decisions in the preview. If they are given, only those present files are lost that the owner has agreed
  * to lose.
  */
-export function restore(
+export async function restore(
   id: string,
   confirmed?: ConfirmedFile[],
   begins?: Begins,
 ): Promise<RestoreResult | RestoreRefusal> {
-  return store.usingPoint(id, async () => {
+  const result = await store.usingPoints('restore', async () => {
     const target = await restorable(id);
     if ('reason' in target) return target;
     const { folder } = target;
@@ -157,13 +159,11 @@ export function restore(
       if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
       await mkdir(folder, { recursive: true, mode: 0o700 }); // an agent may have deleted the whole folder
-      const result = await withFoldersOpen(folder, foldersOf(target), () =>
-        putBackUnlessInUse(target, confirmed, begins),
-      );
-      await sweepPoints(pointsOfSteps());
-      return result;
+      return withFoldersOpen(folder, foldersOf(target), () => putBackUnlessInUse(target, confirmed, begins));
     });
   });
+  await sweepPoints(pointsOfSteps().add(id));
+  return result;
 }
 
 async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[], begins?: Begins) {

@@ -1,9 +1,10 @@
 /** Compares present files with their saved copies. */
 import { dirname, join } from 'node:path';
-import { lstat, lstatIfThere, lstatSync, stat } from '../foundation/exact-names.ts';
+import { lookAt, lstat, lstatIfThere, lstatSync, stat } from '../foundation/exact-names.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
+import { inItsTurn } from '../foundation/in-turns.ts';
 import { changedAt } from '../foundation/mounts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { isDatabase, hasWholePages, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
@@ -127,7 +128,7 @@ export const liesBehindLink = (folder: string, rel: string) => findsLinksAbove(f
 export function findsLinksAbove(folder: string): (rel: string) => Promise<boolean> {
   const known = new Map<string, Promise<boolean>>();
   const isLinked = async (place: string) =>
-    (await unlessMissing(lstat(join(folder, place))))?.isSymbolicLink() || isBelowLink(place);
+    (await inItsTurn(() => lookAt(join(folder, place))))?.isSymbolicLink() || isBelowLink(place);
   function isBelowLink(rel: string): Promise<boolean> {
     const parent = dirname(rel);
     if (parent === dirname(parent)) return Promise.resolve(false);

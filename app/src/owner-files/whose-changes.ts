@@ -4,7 +4,7 @@
  * about it.
  */
 import { basename, dirname, join } from 'node:path';
-import { lookAt, lstat, lstatSync } from '../foundation/exact-names.ts';
+import { lookAt, lstat } from '../foundation/exact-names.ts';
 import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
@@ -111,7 +111,7 @@ export async function noteFor(
   /** The places of new files, of which some may only have been moved, by `fileId`. */
   const newPlaces = new Map<string, string>();
   for (const { rel, was, now } of unlinked.size ? changes : []) {
-    const found = !was && now ? lstatSync(join(it.folder, rel), { throwIfNoEntry: false }) : undefined;
+    const found = !was && now ? lookAt(join(it.folder, rel)) : undefined;
     if (found) newPlaces.set(fileId(found), join(it.folder, rel));
   }
   for (const change of changes) {
