@@ -21,7 +21,7 @@ import { needsOneName } from './open-files.ts';
 import { noteChanged } from './point-store.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
-import { bringsOthersWork } from './whose-changes.ts';
+import { callsSynchronizer } from './synchronized.ts';
 import { copiedFolder } from './work-places.ts';
 
 const MOST_OTHERS = 10;
@@ -103,7 +103,7 @@ async function saveAndWatch(
     goesOn: goes_on,
     worksInCopy,
     needsOneName: needsOneName(command, cwd),
-    bringsOthersWork: bringsOthersWork(command, cwd),
+    bringsOthersWork: callsSynchronizer(command, cwd),
   };
   const isNew = point && point.at_ms >= beganAt;
   return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {

@@ -892,19 +892,39 @@ test('undo gives a file its mode back if a command has changed it, but not if th
   expect(Object.fromEntries(now)).toEqual({ ...modes, closed: 0o600, tool: 0o755 });
 });
 
-test('what a colleague has written elsewhere stays after an agent has synchronized the folder', async () => {
-  const { folder } = await makePlace({ prices: 'old', 'sync.sh': 'rclone bisync . office:shop\n' });
-  for (const command of ['unison . /mnt/laptop -batch', 'sh sync.sh']) {
-    const byColleague = { offer: `before ${command}`, prices: `new since ${command}` };
-    await agentRuns(folder, () => fillFolder(folder, byColleague), { command });
+test.each([
+  ['unison . /mnt/laptop -batch', '', 'maybe'],
+  ['sh sync.sh', '', 'maybe'],
+  ['own-script', 'my work', 'maybe'],
+  ['own-script for photos', 'photos', undefined],
+])(
+  'a restore asks about what may be a colleague’s if an agent has synchronized the folder: %s',
+  async (command, synchronized, yours) => {
+    const { computer, folder } = await makePlace({
+      prices: 'old',
+      'sync.sh': 'rclone bisync . office:shop\n',
+    });
+    const root = `//pc/${computer.at(synchronized)}`;
+    const record = `Unison archive format 23\nArchive for root ${root} synchronizing roots ${root}, //nas//shop\n`;
+    const synchronize = () => {
+      fillFolder(folder, { offer: 'bread', prices: 'new' });
+      if (synchronized) computer.file(`.unison/ar${'0a'.repeat(16)}`, record);
+    };
+    await agentRuns(folder, synchronize, { command });
     const [{ id }] = (await list()).reverse() as [CheckpointSummary];
     const plan = await preview(id);
-    const asked = ['offer', 'prices'].map((rel) => ({ rel, yours: 'maybe' }));
-    expect(plan).toMatchObject({ files: asked });
-    await restore(id, plan.ok ? plan.files.map((file) => ({ ...file, keep: true })) : []);
-    expect(readFolder(folder)).toMatchObject(byColleague);
-  }
-});
+    const files = plan.ok ? plan.files : [];
+    expect(files.map((file) => [file.rel, file.yours])).toEqual([
+      ['offer', yours],
+      ['prices', yours],
+    ]);
+    await restore(
+      id,
+      files.map((file) => ({ ...file, ...(file.yours && { keep: true }) })),
+    );
+    expect(readFolder(folder)).toMatchObject({ prices: yours ? 'new' : 'old' });
+  },
+);
 
 test('in a folder with too many files to compare, anything may be the owner’s', async () => {
   const { folder } = await makePlace({ prices: 'old' });

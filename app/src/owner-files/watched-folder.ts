@@ -41,7 +41,7 @@ export interface Step {
   goesOn?: boolean | undefined;
   /** The command packs files with a program that refuses those with two hard links; see `Watched.held`. */
   needsOneName?: boolean;
-  /** The command brings changes from other computers, so any change may be a colleague's. */
+  /** The command plainly brings changes from other computers, so any change may be a colleague's. */
   bringsOthersWork?: boolean;
   /**
    * The command works in a private copy of this folder, so it isn't expected to change anything here. It may do so by a
@@ -174,12 +174,13 @@ export const watched = new Map<string, Watched>();
 /** The ids of the restore points taken for an agent's program, the newest first. */
 export const pointsOf = ({ point, again }: Step) => [again, point].flatMap((id) => id || []);
 
+/** Whether two real paths are the same folder, or one contains the other. */
+export const doOverlap = (folder: string, other: string) =>
+  other === folder || Boolean(pathBelow(folder, other) || pathBelow(other, folder));
+
 /** The folders in which agents' programs run and that are this folder, contain it or lie inside it. */
-export function overlapping(folder: string): Watched[] {
-  const isOne = (other: string) =>
-    other === folder || Boolean(pathBelow(folder, other) || pathBelow(other, folder));
-  return [...watched.values()].filter((it) => it.running.size && isOne(it.folder));
-}
+export const overlapping = (folder: string): Watched[] =>
+  [...watched.values()].filter((it) => it.running.size && doOverlap(folder, it.folder));
 
 export function setState(files: Watched['files'], rel: string, state: FileState) {
   if (state) files.set(rel, state);

@@ -21,7 +21,6 @@ import {
   writersOfDeleted,
 } from '../foundation/programs-using-files.ts';
 import type { Written } from '../foundation/written-by-ended.ts';
-import { callsOneOf } from '../permissions/shell-scripts.ts';
 import { besideJournal, isDatabase, NEW_ROWS } from './databases.ts';
 import type { SurveyedFile } from './folder-survey.ts';
 import { writtenByAnybody } from './held-files.ts';
@@ -35,6 +34,7 @@ import {
   type FileState,
   type StepChanges,
 } from './step-changes.ts';
+import { wasSynchronized } from './synchronized.ts';
 import { type Watched, overlapping, type Step, pointsOf, MOMENT_MS } from './watched-folder.ts';
 
 /** On a busy computer, a timer may fire this much late. */
@@ -46,24 +46,7 @@ const PAGE = 4096;
 /** Programs hardly ever write smaller files through mapped memory. */
 const LARGE = 64 * 1024;
 
-/** Programs that exchange changes with other computers. */
-const SYNCHRONIZERS = [
-  'unison',
-  'rclone bisync',
-  'osync',
-  'onedrive',
-  'nextcloudcmd',
-  'owncloudcmd',
-  'freefilesync',
-];
-
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
-
-/**
- * Whether a command brings the work of colleagues from other computers. If a restore took that back, the next
- * synchronization would delete it there too.
- */
-export const bringsOthersWork = (command?: string, cwd?: string) => callsOneOf(SYNCHRONIZERS, command, cwd);
 
 /**
  * Returns a test: whether agents' running programs, or only the given ones, may have changed a file. A file saved
@@ -161,7 +144,8 @@ export async function noteFor(
     it.missedEnd ||
     isInBackground ||
     step.bringsOthersWork ||
-    overlapping(it.folder).some(({ running }) => [...running].some(isOthers));
+    overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
+    (await wasSynchronized(it.folder, from));
   const areOthersIn =
     isAnybodys ||
     sawOthers ||
