@@ -2,13 +2,11 @@
  * Finds the two changes of which a move consists: an agent has moved a file, so it is gone from its old place and new at
  * another one. The agent may have changed it there, or have put it in the place of another file.
  */
-import { basename } from 'node:path';
+import { basename, extname, sep } from 'node:path';
 import { existsSync } from '../foundation/exact-names.ts';
-import { withinReach } from '../foundation/file-pieces.ts';
 import { versionOf } from './agents-changes.ts';
 import { type ChangedFile, isState } from './changed-files.ts';
-import { digestsOnce, sameContentAmong, sizeOf } from './moved-files.ts';
-import { changedLines } from './only-copies.ts';
+import { digestsOnce, sameContentAmong } from './moved-files.ts';
 
 /**
  * Returns the change at the other place of a moved file; undefined if no agent has moved it. `files` are all changes of
@@ -21,12 +19,9 @@ export async function otherPlaceOf(
   const gone = files.filter((each) => isGone(each) && !each.created && existsSync(contentOf(each)));
   const present = files.filter((each) => !isGone(each) && existsSync(each.place));
   const [own, others] = isGone(file) ? [gone, present] : [present, gone];
-  /** The two places in their order. */
-  const inOrder = (other: ChangedFile) =>
-    isGone(file) ? { from: file, to: other } : { from: other, to: file };
   const versionsOf = versionsAmong(files);
   const isMoved = (other: ChangedFile) => {
-    const { from, to } = inOrder(other);
+    const [from, to] = isGone(file) ? [file, other] : [other, file];
     return versionsOf(to).has(lastVersion(from));
   };
   const digestOf = digestsOnce();
@@ -41,11 +36,11 @@ export async function otherPlaceOf(
     for (const other of named.length ? named : some) if (!(await ownLike(other)).length) left.push(other);
     return left.length === 1 ? left[0] : undefined;
   }
-  const ofOneCommand = others.map(inOrder).filter(({ from, to }) => from.at === to.at && to.created);
-  return (
-    (await onlyOne(others.filter(isMoved))) ??
-    (await onlyOne((await alikeAmong(ofOneCommand)).map(({ from, to }) => (isGone(file) ? to : from))))
-  );
+  const moved = await onlyOne(others.filter(isMoved));
+  if (moved || !isOfCommand(file, file.at)) return moved;
+  const named = await nearestByName(file, others, ownLike);
+  const counterpart = named && (await nearestByName(named, own, othersLike));
+  return counterpart?.id === file.id ? named : undefined;
 }
 
 const isGone = ({ left }: ChangedFile) => left === null;
@@ -98,21 +93,44 @@ function versionsAmong(files: ChangedFile[]): (file: ChangedFile) => Set<string>
   };
 }
 
-/** Those moves in which most of the file has stayed the same. */
-async function alikeAmong<Move extends { from: ChangedFile; to: ChangedFile }>(
-  moves: Move[],
-): Promise<Move[]> {
-  const versions: (Move & { present: string; saved: string })[] = [];
-  for (const move of moves) {
-    const [present, saved] = [contentOf(move.to), contentOf(move.from)];
-    const [size, before] = [await sizeOf(present), await sizeOf(saved)];
-    if (Math.max(size, before) < 2 * Math.min(size, before)) versions.push({ ...move, present, saved });
+/** Whether the command that ended at this time has deleted the file or made it. */
+const isOfCommand = (file: ChangedFile, at: number) => file.at === at && (isGone(file) || file.created);
+
+/**
+ * Of the files that the same command has deleted or made, returns the one whose name is most like that of `file`;
+ * undefined if there are several. Leaves out files that have their own content at another place, which `findLike` finds.
+ */
+async function nearestByName(
+  file: ChangedFile,
+  among: ChangedFile[],
+  findLike: (other: ChangedFile) => Promise<ChangedFile[]>,
+): Promise<ChangedFile | undefined> {
+  let nearest: ChangedFile[] = [];
+  let most = 0;
+  for (const other of among) {
+    const likeness = isOfCommand(other, file.at) ? likenessOf(file.place, other.place) : 0;
+    if (!likeness || likeness < most || (await findLike(other)).length) continue;
+    nearest = likeness > most ? [other] : [...nearest, other];
+    most = likeness;
   }
-  const alike: Move[] = [];
-  for (const move of (await withinReach(versions)).near) {
-    const all = await changedLines({ present: '', saved: move.saved });
-    const { gone, come } = await changedLines(move);
-    if (Math.max(gone.length, come.length) * 2 < all.gone.length) alike.push(move);
-  }
-  return alike;
+  return nearest.length === 1 ? nearest[0] : undefined;
 }
+
+/**
+ * How many names at the end of two paths are the same, since whole folders may have been moved; a half if one file only
+ * has further words in its name, such as a date.
+ */
+function likenessOf(a: string, b: string): number {
+  const [names, others] = [a, b].map((path) => path.split(sep).reverse()) as [string[], string[]];
+  const same = names.findIndex((name, index) => name !== others[index]);
+  if (same) return same < 0 ? names.length : same;
+  if (extname(a).toLowerCase() !== extname(b).toLowerCase()) return 0;
+  const [words, otherWords] = [wordsOf(a), wordsOf(b)];
+  return words.trim() && otherWords.trim() && (words.includes(otherWords) || otherWords.includes(words))
+    ? 0.5
+    : 0;
+}
+
+/** The words and numbers in a file's name, each between spaces. */
+const wordsOf = (path: string) =>
+  ` ${basename(path, extname(path)).toLowerCase()} `.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ');

@@ -1,5 +1,5 @@
 /** Finds out whether something would be missing after an undo, so that the owner is asked first. */
-import { dirname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import { pathBelow } from '../foundation/real-path.ts';
 import { deletedByAgents, movedFromUnsaved, versionOf } from './agents-changes.ts';
 import { type ChangedFile, changedFiles, isAsLeft, isState } from './changed-files.ts';
@@ -78,13 +78,21 @@ async function mayBeAllThatIsLeft(file: ToUndo, changed: ChangedFile[], former?:
     if (unmoved.has(other.place) && !(await staysAs(copyOf(other))).length) gone.push(other);
   // of a moved file, only what the agent has added to it counts
   const saved = former ? copyOf(former) : file.before;
-  const ofOneCommand = saved ? [] : gone.filter(({ at }) => at === file.at).map(placeOf);
-  if (ofOneCommand.length && (await mayHold(present, ofOneCommand, true))) return true;
+  const isMadeAtOnce = !saved || former?.at === file.at;
+  const ofOneCommand = (isMadeAtOnce ? gone : []).filter(({ at }) => at === file.at).map(placeOf);
+  // one of them may have been moved here and changed
+  const type = former ? '' : extname(present);
+  if (type && ofOneCommand.some((place) => extname(place) === type)) return true;
+  // others that were moved together with this file are at places of their own
+  const moved = new Set(former && staying.filter(({ at }) => at === file.at).map(nameOf));
+  const unfound = ofOneCommand.filter((place) => !moved.has(basename(place)));
+  if (unfound.length && (await mayHold(present, unfound, true))) return true;
   if (gone.length && (await mayPack({ present, saved }, gone.map(placeOf)))) return true;
   return hasOnlyLines({ present, saved }, gone.map(copyOf), staying.map(placeOf));
 }
 
 const placeOf = ({ place }: ChangedFile) => place;
+const nameOf = ({ place }: ChangedFile) => basename(place);
 
 const hadVersion = ({ versions = [] }: ToUndo, version: NonNullable<FileState>) =>
   versions.some((left) => left && isState(left) && versionOf(left) === versionOf(version));

@@ -37,6 +37,14 @@ test.each([
   ['moved them', 'mv Invoices/* Archive'],
   ['given them other names', 'mv Invoices/Jun.txt Archive/2.txt; mv Invoices/May.txt Archive/1.txt'],
   ['moved and changed them', 'mv Invoices/* Archive; for a in Archive/[JM]*; do echo Paid >> $a; done'],
+  [
+    'moved them and changed every line',
+    'mv Invoices/* Archive; for a in Archive/[JM]*; do gzip <$a >x; mv x $a; done',
+  ],
+  [
+    'put a date into their names and changed every line',
+    'for a in May Jun; do tr a-z A-Z <Invoices/$a.txt >"Archive/2026 $a.txt"; done; rm Invoices/*',
+  ],
   ['copied them and deleted the originals', 'cp Invoices/* Archive; rm Invoices/*'],
   ['put one of them in the place of another file', 'mv Invoices/May.txt Archive/list.txt'],
 ])('a file is at its old place again, and only there, if an agent has %s', async (_, command) => {
@@ -98,6 +106,12 @@ test.each([
   ['packed', 'tar czf all.tgz Invoices && rm -r Invoices', 'all.tgz'],
   ['first packed and later deleted', 'tar czf all.tgz Invoices', 'all.tgz', 'rm -r Invoices'],
   ['joined', 'cat Invoices/* > all.txt; rm -r Invoices', 'all.txt'],
+  ['moved, renamed and changed', 'tr a-z A-Z <Invoices/May.txt >1.txt; rm Invoices/May.txt', '1.txt'],
+  [
+    'joined under the name of one',
+    'cat Invoices/* | gzip >Archive/May.txt; rm Invoices/*',
+    'Archive/May.txt',
+  ],
   [
     'exchanged',
     'mv Invoices/May.txt x; mv Invoices/Jun.txt Invoices/May.txt; mv x Invoices/Jun.txt',
