@@ -3,7 +3,7 @@ import { chmodSync, existsSync, readdirSync, renameSync, rmSync, statSync, trunc
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
@@ -11,7 +11,7 @@ import { openLeftovers } from '../foundation/leftovers.ts';
 import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
 import { watchFolders } from '../foundation/watched-folders.ts';
-import { lookAtAgents } from '../foundation/written-by-running.ts';
+import { lookAtAgents, writtenSince } from '../foundation/written-by-running.ts';
 import { beforeStep } from './before-step.ts';
 import { changes } from './conversation-changes.ts';
 import { openCopy } from './private-copy.ts';
@@ -23,23 +23,35 @@ import type { Stored } from './watched-folder.ts';
 vi.mock('../foundation/watched-folders.ts', { spy: true });
 vi.mock('../foundation/written-by-running.ts', { spy: true });
 
+/** Undefined once the system lists no program of an agent any more. */
+function writtenByKnown() {
+  lookAtAgents();
+  return writtenSince(Date.now());
+}
+
 /**
  * Runs an agent's command in which WAIT or REST stands for a pause, and saves files in this pause. During a REST no
  * program of the agent runs at all. `how`: see the tests. Goes on once the app's record on the disk has copies of the
- * files `kept`.
+ * files `kept`; `save` can ask of which files it has copies so far.
  */
 async function saveDuring(
   command: string,
   { computer, folder }: Awaited<ReturnType<typeof makePlace>>,
-  save: () => unknown,
+  save: (saved: () => string[]) => unknown,
   kept: string[],
   how = '',
 ) {
   openLeftovers(computer.at('profile'));
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  // The next test's work isn't kept if it is saved while the system forgets a program of this one, as nobody can read what
+  // that wrote last. And the app would list there that this test's folder is gone, unless it knows that the step is over.
+  onTestFinished(async () => {
+    await expect.poll(writtenByKnown).toBeUndefined();
+    await end?.();
+  });
   const text = command
     .replace('WAIT', 'touch ../waits; while [ -e ../waits ] && [ ! -e ../go ]; do sleep 0.1; done')
-    .replace('REST', 'mkfifo ../go; touch ../waits; read go < ../go');
+    .replace('REST', 'mkfifo ../go; : > ../waits; read go < ../go');
   const run = startCommandLine(text, { cwd: folder, onOutput() {} });
   await expect.poll(() => existsSync(join(folder, '../waits'))).toBe(true);
   if (how === 'goes on in the background') await run.ended.then(end);
@@ -54,10 +66,10 @@ async function saveDuring(
   const { calls: looks } = vi.mocked(lookAtAgents).mock;
   const before = looks.length;
   await expect.poll(() => looks.length).toBeGreaterThan(before + 2);
-  await save();
   const notes = () => Object.values(readFolder(computer.at('profile/leftovers'))).map(String);
   const saved = () =>
     notes().flatMap((note) => (JSON.parse(note) as Stored).saved?.map(([rel]) => rel) ?? []);
+  await save(saved);
   await expect.poll(() => saved().sort()).toEqual(kept);
   fillFolder(folder, { '../go': '' });
   await run.ended;
@@ -167,10 +179,11 @@ test.runIf(process.platform === 'linux')(
       REST; mv notes photos/notes; mv ../draft offer; mv photos/one photos/1; echo by Maya > photos/list
       perl -e '@all = glob("photos/{*,.two,trip/*}"); sleep 1; unlink grep { !/list/ } @all; sleep 1'
       echo by Maya > offer`;
-    const save = () => {
+    const save = async (saved: () => string[]) => {
       for (const name of readdirSync(at('../card'))) renameSync(at(`../card/${name}`), at(`photos/${name}`));
       fillFolder(folder, { 'photos/draft': 'deleted by the owner', ...copied });
-      setTimeout(() => rmSync(at('photos/draft')), 700);
+      await expect.poll(saved).toContain('photos/draft');
+      rmSync(at('photos/draft'));
     };
     const kept = [...Object.keys(card).map((name) => `photos/${name}`), ...Object.keys(copied)];
     await saveDuring(command, place, save, kept.sort());

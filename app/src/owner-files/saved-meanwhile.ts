@@ -66,9 +66,9 @@ const idOf = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`;
 
 /**
  * Begins to keep what somebody else saves, where the system can watch the folder and tells what programs write.
- * `noteKept` is called after each copy.
+ * `noteSaved` is called after each change of `it.saved`.
  */
-export function keepSaved(it: Watched, noteKept: () => void): Keeping {
+export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
   const began = Math.min(...[...it.running].map(({ beganAt }) => beganAt));
   /** Maps the paths of changed files to when the first of their latest changes was reported. */
   const heard = new Map<string, number>();
@@ -218,13 +218,15 @@ export function keepSaved(it: Watched, noteKept: () => void): Keeping {
     if (!isKept || lookAt(path)?.ctimeMs !== found.ctimeMs) return drop(it, saved);
     await forget(rel);
     it.saved.set(rel, saved);
-    noteKept();
+    noteSaved();
   }
 
   async function forget(rel: string) {
     const saved = it.saved.get(rel);
+    if (!saved) return;
     it.saved.delete(rel);
-    if (saved) await drop(it, saved);
+    await drop(it, saved);
+    noteSaved();
   }
 
   async function begin() {
