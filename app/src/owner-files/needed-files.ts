@@ -69,6 +69,7 @@ const RULES: Rule[] = [
   fromElsewhere,
   withNewKeys,
   withFilters,
+  archivesInRows, // last, since an archive names all files that are packed in it, which may go nevertheless
 ];
 
 /**
@@ -100,34 +101,63 @@ export async function neededFiles<File extends Change>(
 const DIGITS = /\d+(?=[^\\/]*$)/g;
 /** Sorts "backup 2" before "backup 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
+/** The names in a row differ only in their digits. */
+const rowOf = (path: string) => path.replace(DIGITS, '0');
 
 /**
  * New files in rows that others have continued since, such as backups of which each has only what is new since the one
- * before, or numbered invoices. The names in a row differ only in their digits.
+ * before, or numbered invoices.
  */
 async function inContinuedRows<File extends Change>(
   taken: File[],
   staying: Change[],
   { point, digestOf }: ForRules,
 ) {
-  const rowOf = ({ present }: Change) => present.replace(DIGITS, '0');
   const isNew = ({ does }: Change) => does === 'remove';
-  const rows = new Set(taken.filter(isNew).map(rowOf));
-  const later = staying.filter((file) => isNew(file) && rows.has(rowOf(file)));
+  const rows = new Set(taken.filter(isNew).map(({ present }) => rowOf(present)));
+  const later = staying.filter((file) => isNew(file) && rows.has(rowOf(file.present)));
   if (!point || !later.length) return [];
   const byAgents = await changedByAgents(point.at_ms);
   const lastOf = new Map<string, string>();
   for (const file of later.sort((a, b) => inOrder.compare(a.present, b.present)))
-    if (!byAgents.has(file.present)) lastOf.set(rowOf(file), file.present);
-  // an agent may only have moved a file into the row
+    if (!byAgents.has(file.present)) lastOf.set(rowOf(file.present), file.present);
+  const isContinued = ({ present }: Change) => inOrder.compare(present, lastOf.get(rowOf(present)) ?? '') < 0;
+  const continued = taken.filter((file) => isNew(file) && isContinued(file));
+  return notOnlyMoved(continued, taken, digestOf);
+}
+
+/** How the names of archives end, also of encrypted ones. */
+const ARCHIVE = /\.(zip|7z|rar|tar|t[gbx]z|gz|bz2|xz|zst)(\.(gpg|age))?$/i;
+
+/**
+ * Archives that agents have added to rows which were there before. If they ran the owner's backup program, its list of
+ * what is saved may be in another folder, so that no later backup has what is in these.
+ */
+async function archivesInRows<File extends Change>(
+  taken: File[],
+  _: Change[],
+  { folder, point, digestOf }: ForRules,
+) {
+  const made = taken.filter(({ does, present }) => does === 'remove' && ARCHIVE.test(present));
+  if (!point || !made.length) return [];
+  const before = [...(point.manifest ?? []), ...(point.excluded ?? [])];
+  const rows = new Set(before.map((rel) => rowOf(join(folder, rel))));
+  const byAgents = await changedByAgents(point.at_ms);
+  const added = made.filter(({ present }) => rows.has(rowOf(present)) && byAgents.has(present));
+  return notOnlyMoved(added, taken, digestOf);
+}
+
+/** Leaves out files that an agent has only moved, since they come back in their old places. */
+async function notOnlyMoved<File extends Change>(
+  files: File[],
+  taken: File[],
+  digestOf: ForRules['digestOf'],
+) {
   const back = taken.flatMap(({ does, saved }) => (does === 'recreate' ? saved : []));
   const comesBackAs = await sameContentAmong(back, digestOf);
-  const needed: File[] = [];
-  for (const file of taken.filter(isNew)) {
-    const isContinued = inOrder.compare(file.present, lastOf.get(rowOf(file)) ?? '') < 0;
-    if (isContinued && !(await comesBackAs(file.present)).length) needed.push(file);
-  }
-  return needed;
+  const others: File[] = [];
+  for (const file of files) if (!(await comesBackAs(file.present)).length) others.push(file);
+  return others;
 }
 
 /**

@@ -1586,6 +1586,21 @@ test.each<[string, Record<'before' | 'after' | 'since', FolderMap>, string[]]>([
     ['Backup/01-02.tgz', 'Bills/3.pdf'],
   ],
   [
+    'backups in rows that were there before, also if nobody has continued them, but no other files',
+    {
+      before: { 'Backup/01-01.tgz': 'all', 'scan.pdf': 'old bills', '1.zip': 'a', '1.pdf': 'rye' },
+      after: {
+        'Backup/01-02.tgz': gzipSync('Docs/offer.txt'),
+        'Docs/offer.txt': 'oats',
+        'Docs/01-02.tgz': 'x',
+        '2.zip': 'old bills',
+        '2.pdf': 'y',
+      },
+      since: {},
+    },
+    ['Backup/01-02.tgz'],
+  ],
+  [
     'new keys and passwords, if it has also changed what they open',
     {
       before: { safe: locked('bank'), 'a.key': key(0), word: 'winter2026', ...settings('red', 'Zm91cjQ') },
