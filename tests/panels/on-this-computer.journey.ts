@@ -116,9 +116,11 @@ test('a restore names what it could not put back, and one of a folder that is go
     'shop.dbf': 'orders',
     ...tools,
   });
-  await ask('run_command', { cwd: folder, command: 'rm node_modules/oven.js; rmdir node_modules' });
+  fillFolder(join(folder, '../Downloads'), { 'bank.csv': 'orders' });
+  const command = 'rm node_modules/oven.js; rmdir node_modules; rm ../Downloads/bank.csv';
+  await ask('run_command', { cwd: folder, command });
   await goToPanel(app, 'btn-activity');
-  const point = points.filter({ hasText: 'Maya' });
+  const point = points.filter({ hasText: 'Maya' }).filter({ hasText: folder });
   await point.locator('.restore-button').click();
   await words(point).toContain('Can’t be restored without a backup: node_modules');
 
@@ -127,6 +129,8 @@ test('a restore names what it could not put back, and one of a folder that is go
   fillFolder(folder, { 'list.csv/moved-in.md': 'old' });
   utimesSync(join(folder, 'list.csv/moved-in.md'), 1000, 1000);
   await point.locator('.restore-button').click();
+  const elsewhere = 'Also deleted elsewhere: Downloads/bank.csv. If you need these files';
+  await words(app.page.getByRole('dialog')).toContain(elsewhere);
   // the owner has changed this file, so the app doesn't tick it by itself
   await app.page.getByRole('checkbox', { name: 'list.csv' }).check();
   // a database and its index only come back together
@@ -135,6 +139,7 @@ test('a restore names what it could not put back, and one of a folder that is go
   await app.page.getByRole('button', { name: 'Restore now' }).click();
   const told = /Files restored: 1 · Removed: 0[^]*Couldn’t restore \(1\): list\.csv/;
   await words(point).toMatch(told);
+  await words(point).toContain(elsewhere);
   await app.page.locator('#btn-workspace-refresh').click();
   await words(log.first()).toMatch(told);
 

@@ -1124,6 +1124,38 @@ test('invoices that an agent moved in from another folder stay until that folder
   expect(await planned()).toEqual(['june.pdf', 'list']);
 });
 
+test('a restore names what the same task has deleted in another folder, until it is back there or only moved', async () => {
+  const { computer, folder } = await makePlace({ 'books.csv': 'rent\n', notes: 'old' });
+  const own = { 'bank.csv': 'orders', 'Scans/june.pdf': 'june', 'old.txt': 'old', kept: '' };
+  const downloads = fillFolder(computer.at('Downloads'), own);
+  async function agentRuns(run_id: string, command: string) {
+    const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
+    const end = await beforeStep(folder, { ...origin, run_id }, asked);
+    await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
+    await end?.();
+  }
+  await agentRuns('booking', 'cat ../Downloads/bank.csv >> books.csv; echo > ../Downloads/made');
+  await agentRuns('booking', 'cd ../Downloads && rm bank.csv made && mv Scans/june.pdf june.pdf');
+  await agentRuns('tidying', 'rm ../Downloads/old.txt');
+  await agentRuns('writing', 'echo new > notes');
+  const pointOf = async (place: string) => (await list()).findLast((point) => point.folder === place)!.id;
+  const named = { names: [join('Downloads', 'bank.csv')], count: 1 };
+
+  const plan = await preview(await pointOf(folder));
+  expect(plan).toMatchObject({ deleted_elsewhere: named });
+  const files = plan.ok ? plan.files : [];
+  const onlyNotes = files.map((file) => ({ ...file, ...(file.rel !== 'notes' && { keep: true as const }) }));
+  expect(await restore(await pointOf(folder), onlyNotes)).not.toHaveProperty('deleted_elsewhere');
+  const result = await restore(await pointOf(folder));
+  expect(result).toMatchObject({ came_back: 1, deleted_elsewhere: named });
+
+  expect(await restore('undo_point' in result ? result.undo_point! : '')).toMatchObject({ came_back: 1 });
+  expect(await preview(await pointOf(folder))).toMatchObject({ deleted_elsewhere: named });
+  await restore(await pointOf(downloads));
+  expect(readFolder(downloads)).toEqual(own);
+  expect(await preview(await pointOf(folder))).not.toHaveProperty('deleted_elsewhere');
+});
+
 test('what the owner did before a command that changes an outer folder too is not taken for later work', async () => {
   const { folder, at } = await makePlace({ notes: 'old', 'site/page': 'old' });
   const asked = { kind: 'run_command', agent_id: 'maya', place: [at('site')], command: 'cd .. && ./tidy' };

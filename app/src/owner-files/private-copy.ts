@@ -132,6 +132,9 @@ export function inClosedCopies(): (path: string) => boolean {
   };
 }
 
+/** Whether a path is in a private copy, also in one that was closed. */
+export const isInCopies = (path: string) => Boolean(pathBelow(copiesFolder(), path));
+
 const copiesFolder = () =>
   realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
 

@@ -13,6 +13,7 @@ import type {
   RestoreResult,
   Uncovered,
 } from '../shared/records/restore.ts';
+import { deletedElsewhere } from './deleted-elsewhere.ts';
 import { inUse } from './files-in-use.ts';
 import { settleOpenDatabases } from './open-files.ts';
 import { takePoint, uncoveredIn } from './point-copies.ts';
@@ -136,8 +137,23 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
   const counts = { restore: countOf('replace'), bring_back: countOf('recreate'), remove: countOf('remove') };
   const agents = files.filter(({ yours }) => !yours);
   const in_use = await inUse(target, agents);
+  const elsewhere = await deletedElsewhere(
+    target,
+    agents.map(({ rel }) => rel),
+  );
   const total = manifest.length;
-  return { ok: true, id, folder, at, ...counts, total, files, ...(in_use && { in_use }), ...plan };
+  return {
+    ok: true,
+    id,
+    folder,
+    at,
+    ...counts,
+    total,
+    files,
+    ...(in_use && { in_use }),
+    ...(elsewhere && { deleted_elsewhere: elsewhere }),
+    ...plan,
+  };
 }
 
 /**

@@ -122,6 +122,11 @@ export interface RestorePreview {
    * make again.
    */
   lost?: Uncovered;
+  /**
+   * The owner's files that agents have deleted in other folders, in the same runs as they made the changes that the
+   * restore takes back. Restore points of those folders have them.
+   */
+  deleted_elsewhere?: Uncovered;
   /** The files that programs have open. Leaves out files about which the owner has to decide. */
   in_use?: InUse;
   /** How many files were saved. */
@@ -146,6 +151,8 @@ export interface RestoreResult {
   left_alone: number;
   /** As in the preview. */
   lost?: Uncovered;
+  /** As in the preview, but after the restore. */
+  deleted_elsewhere?: Uncovered;
   /** The first ten failures. Each is a relative path, ": " and the reason. */
   failed: string[];
   failed_count: number;

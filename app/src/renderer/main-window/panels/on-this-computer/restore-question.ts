@@ -8,7 +8,7 @@ import { el } from '../../../shared/element.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
-import { lostText } from './restore-words.ts';
+import { elsewhereText, lostText } from './restore-words.ts';
 
 const ACTS = ['recreate', 'replace', 'remove'] as const;
 /** The word beside a file that was added or deleted; a changed file has none. The key is what the restore would do. */
@@ -33,6 +33,8 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   const choice = { lists, ticks };
   // stands first, as the owner may agree without scrolling to the end
   if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
+  if (preview.deleted_elsewhere)
+    lists.append(el('p', 'restore-lost', () => elsewhereText(preview.deleted_elsewhere)));
   for (const share of ['needed', 'maybe', 'yes'] as const) {
     const own = files.filter((file) => shareOf(file) === share);
     if (own.length) lists.append(section(`yours_${share}`, own, choice, `restore_ask_yours_${share}_hint`));

@@ -24,6 +24,7 @@ export function resultText(result: RestoreResult, staying: string[] = []): strin
     failedText(result.failed, result.failed_count),
     leftText(result.changed, result.changed_count),
     lostText(result.lost),
+    elsewhereText(result.deleted_elsewhere),
     result.remove_skipped && t('restore_point_newer_stay'),
     openAnewText(result.open_anew),
     result.lack_rights && tf('restore_point_lack_rights', { files: fileNames(result.lack_rights) }),
@@ -45,6 +46,10 @@ export const lostText = (lost?: Uncovered) =>
     lost?.count ? tf('restore_point_lost', { files: fileNames(lost) }) : '',
     lost?.more && t('restore_point_uncovered_more'),
   );
+
+/** Names files that were deleted in other folders, which have restore points of their own. */
+export const elsewhereText = (deleted?: Uncovered) =>
+  deleted ? tf('restore_point_elsewhere', { files: fileNames(deleted) }) : '';
 
 /**
  * Says that nothing has changed, or names the changed files that can't be restored. If the folder has too many files to
