@@ -135,7 +135,7 @@ test('a private copy holds uncommitted work, gives back only what the agent chan
   });
   expect(readFolder(folder)).toMatchObject({ 'index.html': 'Ben', 'menu.md': 'Dana', 'hours.md': 'Dana' });
 
-  const lost = { bring: [], remove: [], both: ['menu.md'], other: ['link'] };
+  const lost = { bring: [], remove: [], both: ['menu.md'], away: [], other: ['link'] };
   expect(await app.qv2.workCopyClose(ben, 'talk')).toEqual({ ok: false, reason: 'not_brought', ...lost });
   expect(await app.qv2.workCopyClose(ben, 'talk', { discard: true })).toEqual({
     ok: true,

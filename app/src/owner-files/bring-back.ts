@@ -83,11 +83,13 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const isTaken = (change: CopyChange) => isNamed(change) && !keptSets.has(change.fileSet ?? '\0');
   const taken = listed('both').filter(isTaken);
   const left = listed('both').filter((change) => !isTaken(change));
+  const away = listed('away');
   const who = { agentId: whose.agent, ownerId: whose.owner };
   const { id: point = '' } =
     (await before({ folder, ...who, runId: `bring_${Date.now()}`, reason: 'bring back a copy' })) ?? {};
 
   const answer: BroughtBack = { done: [], failed: [], both: left.map(({ rel }) => rel) };
+  if (away.length) answer.away = away.map(({ rel }) => rel);
   const start = new Map(Object.entries(copy.start));
   const wanted = [...listed('bring'), ...taken, ...listed('remove')];
   const gone = wanted.filter(({ inCopy }) => inCopy === undefined);
@@ -96,7 +98,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   for (const fileSet of new Set(wanted.flatMap((change) => change.fileSet ?? [])))
     users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));
   /** The versions of files that stay in the copy for now. */
-  const notBrought = new Set([...left, ...listed('other')].map(({ inCopy }) => inCopy));
+  const notBrought = new Set([...left, ...away, ...listed('other')].map(({ inCopy }) => inCopy));
   const needed = await neededByStaying(left, wanted, bringing);
   const places = new Map(gone.map(({ rel, inFolder }) => [join(folder, rel), inFolder]));
   const had = places.size ? await attributesOf([...places.keys()]) : new Map<string, Attributes>();

@@ -14,7 +14,8 @@ import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, repositoryAmong, survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
 import { copyDatabase } from './point-copies.ts';
-import { realFolder } from './deleted-folder.ts';
+import { isDiskAway, realFolder } from './deleted-folder.ts';
+import { disksAway, disksKnownInside } from './restorable.ts';
 
 const LINK = 'leads to ';
 const EMPTY_FOLDER = 'empty folder';
@@ -71,18 +72,27 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
    * renamed it.
    */
   const foldersAtStart = foldersAbove(start.keys());
+  const disks = [...(copy.disks ?? []), ...(await disksKnownInside(folder))];
+  const isFolderAway = isDiskAway({ ...copy, folder });
+  const isOnDiskAway = repositoryAmong(disksAway({ folder, disks }));
+  const isAway = (rel: string) => isFolderAway || Boolean(isOnDiskAway(asPath(rel)));
   const changes: CopyChange[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {
     const inCopy = present.get(rel);
     if (isEmptyFolder(rel)) {
       const isNew = inCopy !== undefined && !start.has(rel) && !foldersAtStart.has(rel.slice(0, -1));
-      if (isNew && !(await isThere(join(folder, rel)))) changes.push({ rel, list: 'bring', inCopy });
+      if (isNew && !(await isThere(join(folder, rel))))
+        changes.push({ rel, list: isAway(rel) ? 'away' : 'bring', inCopy });
       continue;
     }
     const database = besideJournal(rel);
     if (inCopy === start.get(rel) || (database && (await isDatabase(join(folder, database))))) continue;
     // a file that `fingerprint` doesn't list may still exist, as a database's journal or in another letter case
     if (inCopy === undefined && !(await isGone(join(copy.path, rel)))) continue;
+    if (isAway(rel)) {
+      changes.push({ rel, list: 'away', inCopy });
+      continue;
+    }
     const inFolder = await versionAt(join(folder, rel));
     if (inFolder === inCopy && inCopy !== '') continue;
     if (await isSameInside(join(copy.path, rel), join(folder, rel))) continue;
@@ -115,7 +125,9 @@ async function joinFileSets(
 ) {
   const names = [...present.keys(), ...start.keys()].filter((name) => !isEmptyFolder(name));
   const belongsTo = restoredTogether(names.map(asPath));
-  const touched = new Set(changes.flatMap(({ rel }) => belongsTo(asPath(rel)) ?? []));
+  const touched = new Set(
+    changes.flatMap(({ rel, list }) => (list === 'away' ? [] : (belongsTo(asPath(rel)) ?? []))),
+  );
   if (!touched.size || !(await realFolder(folder))) return;
   const { files } = await survey(folder, { earlier: { files: names.map(asPath) } });
   const members = new Map<string, Set<string>>();
@@ -138,7 +150,7 @@ async function joinFileSets(
 }
 
 export function asLists(changes: CopyChange[]): CopyComparison {
-  const lists: CopyComparison = { bring: [], remove: [], both: [], other: [] };
+  const lists: CopyComparison = { bring: [], remove: [], both: [], away: [], other: [] };
   for (const { rel, list } of changes) lists[list].push(rel);
   return lists;
 }

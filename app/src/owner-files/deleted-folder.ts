@@ -2,8 +2,8 @@
 import { dirname, join } from 'node:path';
 import { access, constants, entriesOf, lstat, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { isSameDisk, mountedAt } from '../foundation/mounts.ts';
-import { realPath } from '../foundation/real-path.ts';
+import { disksBelow, isSameDisk, mountedAt } from '../foundation/mounts.ts';
+import { pathBelow, realPath } from '../foundation/real-path.ts';
 
 /** The facts by which a folder is recognised after it was renamed. */
 export interface FolderIdentity {
@@ -21,6 +21,10 @@ export async function identityOf(folder: string): Promise<FolderIdentity> {
   const { birthtimeMs, ino } = await stat(folder);
   return { folder, folder_born: birthtimeMs, folder_inode: ino, folder_disk: mountedAt(folder) };
 }
+
+/** The other disks that are mounted inside a folder, as `mountedAt` names them, but with relative paths. */
+export const disksInside = (folder: string) =>
+  [...disksBelow(folder).keys()].map((place) => pathBelow(folder, mountedAt(place)));
 
 /**
  * Whether the folder's disk isn't connected, or the encrypted folder to which it belongs is closed. Another disk or an

@@ -37,6 +37,8 @@ export interface WorkCopy {
   at: number;
   /** Where the disk of the owner's folder was mounted. Missing in older records. */
   folder_disk?: string;
+  /** Other disks inside the owner's folder; see `disksKnownInside`. Missing in older records. */
+  disks?: string[];
 }
 
 export interface PlaceRecord {

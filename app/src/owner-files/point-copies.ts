@@ -20,9 +20,8 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
-import { changedAt, disksBelow, mountedAt } from '../foundation/mounts.ts';
+import { changedAt } from '../foundation/mounts.ts';
 import { mappedAmong } from '../foundation/programs-using-files.ts';
-import { pathBelow } from '../foundation/real-path.ts';
 import { cut } from '../shared/cut.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
@@ -37,7 +36,7 @@ import {
   usesWal,
   whileHeld,
 } from './databases.ts';
-import { identityOf } from './deleted-folder.ts';
+import { disksInside, identityOf } from './deleted-folder.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 import {
   CLOSED,
@@ -144,9 +143,7 @@ export async function coverHeld(id: string, rel: string) {
 
 async function newPoint(request: PointRequest): Promise<Checkpoint> {
   const now = new Date();
-  const disks = [...disksBelow(request.folder).keys()].map((place) =>
-    pathBelow(request.folder, mountedAt(place)),
-  );
+  const disks = disksInside(request.folder);
   return {
     id: `cp_${now.getTime().toString(36)}_${randomUUID().slice(0, 8)}`,
     at: now.toISOString(),

@@ -57,7 +57,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
-  /** Other disks that were mounted inside the folder, as `mountedAt` names them, but with relative paths. */
+  /** Other disks that were mounted inside the folder; see `disksInside`. */
   disks?: string[];
   /** Files brought back by the restore that this point can undo. They are newer than the point, despite old times. */
   brought_back?: string[];

@@ -13,13 +13,14 @@ import {
 } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { copyFile } from '../foundation/copy-file.ts';
 import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
+import { disksBelow, mountedAt } from '../foundation/mounts.ts';
 import { decide } from '../permissions/decision.ts';
 import { addRule } from '../permissions/policy-changes.ts';
 import { setPrivateCopies } from '../permissions/private-copies.ts';
@@ -33,11 +34,12 @@ import { choose, missingInCopy } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
 vi.mock('../foundation/copy-file.ts', { spy: true });
+vi.mock('../foundation/mounts.ts', { spy: true });
 vi.mock('./owners-write.ts', { spy: true });
 vi.mock('./restore-points.ts', { spy: true });
 
 const LARGE = 50 * 1024 * 1024 + 1;
-const nothing = { bring: [], remove: [], both: [], other: [] };
+const nothing = { bring: [], remove: [], both: [], away: [], other: [] };
 
 function withoutGit(folder: string) {
   return Object.fromEntries(
@@ -217,6 +219,7 @@ test("bringing back changes only the copy's work; what both changed waits to be 
     bring: ['agent', 'constructor', 'new/run.sh'],
     remove: ['deleted'],
     both: ['both', 'deleted, but edited'],
+    away: [],
     other: [],
   };
   expect(await copyState(talk)).toEqual({ path, folder, ...lists });
@@ -440,6 +443,42 @@ test('nothing is brought through a link, over a folder, or over what changed aft
   const kept = { saved: 'O', swapped: '0', 'y raced': 'O', renamed: 'R' };
   expect(readFolder(folder)).toEqual({ ...owners, ...kept, 'z fine': 'A' });
   expect(readFolder(computer.at('MY WORK'))).toEqual({});
+});
+
+test('nothing is brought into the empty place of a closed encrypted folder, and a copy opened meanwhile names it', async () => {
+  const vault = { 'vault/contract': '100', 'vault/old': 'x' };
+  const { folder, at } = await makePlace({ 'my notes': 'old', ...vault });
+  const setOpen = (isOpen: boolean) => {
+    vi.mocked(disksBelow).mockReturnValue(new Map(isOpen ? [[at('vault'), '0:50 ']] : []));
+    vi.mocked(mountedAt).mockImplementation((path) =>
+      isOpen && path.startsWith(at('vault')) ? at('vault') : '',
+    );
+    if (isOpen) fillFolder(folder, vault);
+    else for (const name of readdirSync(at('vault'))) rmSync(at(`vault/${name}`), { recursive: true });
+  };
+  onTestFinished(() => [disksBelow, mountedAt].forEach((mocked) => vi.mocked(mocked).mockReset()));
+  setOpen(true);
+  const { path } = await openCopy(talk);
+  rmSync(join(path, 'vault/old'));
+  renameSync(join(path, 'my notes'), join(path, 'vault/notes'));
+  fillFolder(path, { 'vault/contract': '999', 'vault/letters/new': 'confidential', new: 'new' });
+  setOpen(false);
+  const away = ['vault/contract', 'vault/letters/new', 'vault/notes', 'vault/old'];
+  expect(await copyState(talk)).toMatchObject({ bring: ['new'], remove: ['my notes'], both: [], away });
+  const brought = await bringBack(talk, { take: away });
+  expect(brought).toMatchObject({ done: ['new'], failed: [expect.stringMatching('my notes')], away });
+  expect(readdirSync(at('vault'))).toEqual([]);
+  expect(readFolder(folder)).toMatchObject({ 'my notes': 'old', new: 'new' });
+
+  setOpen(true);
+  expect(await bringBack(talk)).toMatchObject({ failed: [], both: [] });
+  expect(readFolder(folder)).toEqual({ ...readFolder(path), new: 'new' });
+  await closeCopy(talk);
+  setOpen(false);
+  const copy = await openCopy(talk);
+  expect(copy.left_out).toEqual({ names: ['vault'], count: 1 });
+  fillFolder(copy.path, { 'vault/letter': 'confidential' });
+  expect(await bringBack(talk)).toMatchObject({ done: [], away: ['vault/letter'] });
 });
 
 test('a protected place inside the folder is neither copied nor written', async () => {

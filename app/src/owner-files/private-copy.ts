@@ -39,6 +39,7 @@ import {
 } from './place-record.ts';
 import { copyWrittenAgain } from './point-copies.ts';
 import { realFolder } from './deleted-folder.ts';
+import { disksAway, disksKnownInside } from './restorable.ts';
 
 /** Larger files, such as films, may be missing from a copy. Smaller ones may not: an agent needs them. */
 const LARGE = 25 * 1024 * 1024;
@@ -67,9 +68,11 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
       if (branch) await ignoreChanges(path, [...redirected, ...leadOut].map(asGitNamesIt));
       await closeFoldersAsBefore(found, path);
       const start = (await fingerprint(path)).versions;
-      const left_out = await leftOut([...leadOut, ...closed, ...uncovered.map(({ rel }) => rel)], path);
+      const disks = await disksKnownInside(folder);
+      const missing = await missingIn(path, [...leadOut, ...closed, ...uncovered.map(({ rel }) => rel)]);
+      const left_out = uncoveredPart([...disksAway({ folder, disks }), ...missing]);
       const folder_disk = mountedAt(folder);
-      const copy = { path, branch, start, ...(left_out && { left_out }), at: Date.now(), folder_disk };
+      const copy = { path, branch, start, ...(left_out && { left_out }), at: Date.now(), folder_disk, disks };
       changePlaces(({ places, unfinished }) => {
         places[placeKey(whose)] = { ...place, copy };
         delete unfinished?.[path];
@@ -219,10 +222,10 @@ async function makeWayFor({ files, folders }: FolderSurvey, uncovered: Uncovered
 }
 
 /** Which of the files that weren't copied are really missing: git may have checked out a large one. */
-async function leftOut(uncovered: string[], path: string) {
+async function missingIn(path: string, uncovered: string[]) {
   const missing: string[] = [];
   for (const rel of uncovered) if (!(await isThere(join(path, rel)))) missing.push(rel);
-  return uncoveredPart(missing);
+  return missing;
 }
 
 /**

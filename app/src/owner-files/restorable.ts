@@ -6,7 +6,7 @@ import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { PROGRAM_KINDS, WRITE_KINDS } from '../permissions/kind-groups.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import type { RestoreRefusal } from '../shared/records/restore.ts';
-import { isDeleted, isDiskAway, isOutOfReach, realFolder } from './deleted-folder.ts';
+import { disksInside, isDeleted, isDiskAway, isOutOfReach, realFolder } from './deleted-folder.ts';
 import { repositoryAmong, TIME_TOLERANCE_MS } from './folder-survey.ts';
 import { lostToAgents } from './agents-changes.ts';
 import { allPoints, readPoint, type Checkpoint } from './point-store.ts';
@@ -16,7 +16,9 @@ import { catchUp } from './step-watch.ts';
 export interface Restorable {
   point: Checkpoint & { manifest: string[] };
   folder: string;
-  /** Whether a path lies on a disk that was mounted inside the folder and is away now. `point` leaves out its files. */
+  /** The relative paths of disks that were mounted inside the folder and are away now. `point` leaves out their files. */
+  away: string[];
+  /** Whether a path lies on one of these disks. */
   isAway(rel: string): boolean;
   /** Whether files were saved from such a disk, so that `point` lacks them. */
   lacksFiles: boolean;
@@ -49,13 +51,14 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
   return {
     point: away.length ? present : { ...point, manifest: point.manifest },
     folder,
+    away,
     isAway: (rel) => Boolean(isAway(rel)),
     lacksFiles: present.manifest.length < point.manifest.length,
   };
 }
 
-/** The paths of disks that were mounted inside the folder and are away now. */
-const disksAway = ({ folder, disks = [] }: Pick<Checkpoint, 'folder' | 'disks'>) =>
+/** The relative paths of disks that were mounted inside the folder and are away now. */
+export const disksAway = ({ folder, disks = [] }: Pick<Checkpoint, 'folder' | 'disks'>) =>
   disks.flatMap((disk) => {
     const [rel = ''] = disk.split('\0');
     return isDiskAway({ folder: join(folder, rel), folder_disk: join(folder, disk) }) ? rel : [];
@@ -64,6 +67,27 @@ const disksAway = ({ folder, disks = [] }: Pick<Checkpoint, 'folder' | 'disks'>)
 /** Whether the disk of a file in the restore point's folder is away: what is written there now isn't on that disk. */
 export const isAwayFrom = (point: Pick<Checkpoint, 'folder' | 'folder_disk' | 'disks'>, place: string) =>
   isDiskAway(point) || disksAway(point).some((rel) => pathBelow(join(point.folder, rel), place));
+
+/**
+ * The disks inside a folder, named as by `disksInside`: those mounted now, and those of which only restore points tell
+ * and that have left an empty folder in their place.
+ */
+export async function disksKnownInside(folder: string): Promise<string[]> {
+  const disks = new Set(disksInside(folder));
+  const points: Pick<Checkpoint, 'folder' | 'folder_disk' | 'disks'>[] = await allPoints();
+  const known = points.flatMap((point) => [
+    ...(point.folder_disk ? [point.folder_disk] : []),
+    ...(point.disks ?? []).map((disk) => join(point.folder, disk)),
+  ]);
+  for (const disk of new Set(known)) {
+    const inside = pathBelow(folder, disk);
+    const [place = ''] = disk.split('\0');
+    if (!inside || disks.has(inside)) continue;
+    const entries = await entriesOf(place).catch(() => undefined);
+    if (entries?.length === 0) disks.add(inside);
+  }
+  return [...disks];
+}
 
 /**
  * Why an agent may not write at a path or run a program there; empty if it may. When the owner has closed an encrypted

@@ -1,6 +1,6 @@
-import type { InUse, Uncovered } from '../../shared/records/restore.ts';
+import { MOST_NAMED, type InUse, type Uncovered } from '../../shared/records/restore.ts';
 import { inOwnDirection, isolate } from './isolate.ts';
-import { tf } from './lookup.ts';
+import { t, tf } from './lookup.ts';
 
 /** A list of file names for a sentence, with "…" for those not named. */
 export function fileNames({ names, count, more }: Uncovered): string {
@@ -13,6 +13,12 @@ export const inUseText = (files: InUse) =>
     programs: inOwnDirection(files.programs.join(', ')),
     files: fileNames(files),
   });
+
+/** Names files or folders whose disk the owner has to connect first, or that are in a closed encrypted folder. */
+export const awayText = (away: string[] = []) =>
+  away.length
+    ? `${fileNames({ names: away.slice(0, MOST_NAMED), count: away.length })}: ${t('restore_refused_disk_away')}`
+    : '';
 
 /** Says in which programs restored files have to be opened anew; empty if there are none. */
 export const openAnewText = (files?: InUse) =>

@@ -105,6 +105,8 @@ export interface CopyComparison {
   remove: string[];
   /** Files that were changed or deleted in the copy, and also changed in the folder. */
   both: string[];
+  /** Files whose place in the folder is on a disk that isn't connected, or in an encrypted folder that is closed. */
+  away: string[];
   /** Links and repositories that are new in the copy, and that can't be brought back to the folder. */
   other: string[];
 }
@@ -122,6 +124,8 @@ export interface BroughtBack {
   failed: string[];
   /** Files that weren't brought back, because they were changed both in the copy and in the folder. */
   both: string[];
+  /** Files that weren't brought back, because their disk is away, as in `CopyComparison`. */
+  away?: string[];
   /** Set only if files were removed from the folder. "deleted" if any of them isn't in the recycle bin. */
   discarded?: Discarded;
   /** Files that programs still have open in the copy: what they save there isn't in the folder. */

@@ -6,7 +6,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { fileNames, inUseText, openAnewText } from '../../../words/file-names.ts';
+import { awayText, fileNames, inUseText, openAnewText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
@@ -59,20 +59,23 @@ export function copyBox(folder: string) {
   return { element, paint };
 }
 
-const hasWork = ({ bring, remove, both }: CopyComparison) => bring.length + remove.length + both.length > 0;
+const hasWork = ({ bring, remove, both, away }: CopyComparison) =>
+  bring.length + remove.length + both.length + away.length > 0;
 
 function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
-  const { bring, remove, both, other, left_out } = state;
+  const { bring, remove, both, away, other, left_out } = state;
   const n = bring.length + remove.length;
   const facts: HTMLElement[] = [];
   if (n) facts.push(el('p', '', () => (n === 1 ? t('work_copy_ready_one') : tf('work_copy_ready', { n }))));
-  else if (!both.length && !other.length && !left_out) facts.push(el('p', '', () => t('work_copy_nothing')));
+  else if (!hasWork(state) && !other.length && !left_out)
+    facts.push(el('p', '', () => t('work_copy_nothing')));
   if (both.length) {
     facts.push(
       el('p', 'wd-warning', () => t('work_copy_both')),
       ...both.map((path) => tickBox(path, ticked)),
     );
   }
+  if (away.length) facts.push(el('p', 'wd-warning', () => awayText(away)));
   if (other.length) {
     facts.push(
       el('p', 'wd-warning', () => tf('work_copy_other', { files: other.map(inOwnDirection).join(', ') })),
@@ -101,7 +104,7 @@ async function bringBack(ticked: Set<string>) {
   await refresh();
 }
 
-function broughtWords({ done, failed: [failed], open_in_copy, open_anew }: BroughtBack) {
+function broughtWords({ done, failed: [failed], away, open_in_copy, open_anew }: BroughtBack) {
   const n = done.length;
   const result = n === 1 ? t('work_copy_brought_one') : tf('work_copy_brought', { n });
   const stillOpen =
@@ -110,7 +113,7 @@ function broughtWords({ done, failed: [failed], open_in_copy, open_anew }: Broug
       programs: inOwnDirection(open_in_copy.programs.join(', ')),
       files: fileNames(open_in_copy),
     });
-  return [failed ? notBroughtWords(failed) : result, stillOpen, openAnewText(open_anew)]
+  return [failed ? notBroughtWords(failed) : result, awayText(away), stillOpen, openAnewText(open_anew)]
     .filter(Boolean)
     .join('\n');
 }
