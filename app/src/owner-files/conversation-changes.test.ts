@@ -792,9 +792,9 @@ test('what an agent deleted in an encrypted folder comes back only while that is
   });
   isOpen(false);
   const [{ id }] = (await list()) as [CheckpointSummary];
-  expect(await preview(id)).toMatchObject({ files: [{ rel: 'notes' }] });
+  expect(await preview(id)).toMatchObject({ files: [{ rel: 'notes' }], away: ['safe'] });
   expect(await undo(talk, at('safe/taxes'))).toEqual({ ok: false, reason: 'disk_away' });
-  expect(await restore(id)).toMatchObject({ ok: true, came_back: 1 });
+  expect(await restore(id)).toMatchObject({ ok: true, came_back: 1, away: ['safe'] });
   expect(readFolder(folder)).toEqual({ notes: 'old' });
   const refused = (path: string) =>
     refusalWhileAway({ kind: 'write_file', agent_id: 'maya', path: at(path) });

@@ -285,6 +285,7 @@ export async function planRestore(
   return {
     ...plan,
     ...lostPart(target, lost, newer),
+    ...(target.away.length && { away: target.away }),
     files: planned.filter((file) => !isNeeded(file)),
     databases,
     newer,

@@ -127,6 +127,8 @@ export interface RestorePreview {
    * restore takes back. Restore points of those folders have them.
    */
   deleted_elsewhere?: Uncovered;
+  /** Disks and encrypted folders inside the folder that are away or closed now. Nothing in them is restored. */
+  away?: string[];
   /** The files that programs have open. Leaves out files about which the owner has to decide. */
   in_use?: InUse;
   /** How many files were saved. */
@@ -153,6 +155,8 @@ export interface RestoreResult {
   lost?: Uncovered;
   /** As in the preview, but after the restore. */
   deleted_elsewhere?: Uncovered;
+  /** As in the preview. */
+  away?: string[];
   /** The first ten failures. Each is a relative path, ": " and the reason. */
   failed: string[];
   failed_count: number;

@@ -5,6 +5,7 @@ import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { literal } from '../../../controls/panel-parts.ts';
 import { el } from '../../../shared/element.ts';
+import { awayText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
@@ -35,6 +36,7 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
   if (preview.deleted_elsewhere)
     lists.append(el('p', 'restore-lost', () => elsewhereText(preview.deleted_elsewhere)));
+  if (preview.away) lists.append(el('p', 'restore-lost', () => awayText(preview.away)));
   for (const share of ['needed', 'maybe', 'yes'] as const) {
     const own = files.filter((file) => shareOf(file) === share);
     if (own.length) lists.append(section(`yours_${share}`, own, choice, `restore_ask_yours_${share}_hint`));

@@ -6,7 +6,7 @@ import {
   type RestoreResult,
   type Uncovered,
 } from '../../../../shared/records/restore.ts';
-import { fileNames, openAnewText } from '../../../words/file-names.ts';
+import { awayText, fileNames, openAnewText } from '../../../words/file-names.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
 /**
@@ -25,6 +25,7 @@ export function resultText(result: RestoreResult, staying: string[] = []): strin
     leftText(result.changed, result.changed_count),
     lostText(result.lost),
     elsewhereText(result.deleted_elsewhere),
+    awayText(result.away),
     result.remove_skipped && t('restore_point_newer_stay'),
     openAnewText(result.open_anew),
     result.lack_rights && tf('restore_point_lack_rights', { files: fileNames(result.lack_rights) }),
