@@ -800,6 +800,9 @@ test('what an agent deleted in an encrypted folder comes back only while that is
     refusalWhileAway({ kind: 'write_file', agent_id: 'maya', path: at(path) });
   expect(await refused('safe/letters/new')).toContain(`the disk at ${at('safe')} isn't connected`);
   expect(await refused('new')).toBe('');
+  const run = { kind: 'run_command', agent_id: 'maya', cwd: folder };
+  expect(await refusalWhileAway({ ...run, command: 'echo offer > safe/letter' })).toContain(at('safe'));
+  expect(await refusalWhileAway({ ...run, command: 'ls safe; echo offer > letter' })).toBe('');
 
   isOpen(true);
   expect(await refused('safe/letters/new')).toBe('');

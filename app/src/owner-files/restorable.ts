@@ -2,7 +2,8 @@
 import { dirname, isAbsolute, join } from 'node:path';
 import { entriesOf, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { isInside, pathBelow, realPath } from '../foundation/real-path.ts';
+import { foldersChangedBy } from '../permissions/changed-folders.ts';
 import { PROGRAM_KINDS, WRITE_KINDS } from '../permissions/kind-groups.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import type { RestoreRefusal } from '../shared/records/restore.ts';
@@ -66,7 +67,7 @@ export const disksAway = ({ folder, disks = [] }: Pick<Checkpoint, 'folder' | 'd
 
 /** Whether the disk of a file in the restore point's folder is away: what is written there now isn't on that disk. */
 export const isAwayFrom = (point: Pick<Checkpoint, 'folder' | 'folder_disk' | 'disks'>, place: string) =>
-  isDiskAway(point) || disksAway(point).some((rel) => pathBelow(join(point.folder, rel), place));
+  isDiskAway(point) || disksAway(point).some((rel) => isInside(place, join(point.folder, rel)));
 
 /**
  * The disks inside a folder, named as by `disksInside`: those mounted now, and those of which only restore points tell
@@ -94,20 +95,24 @@ export async function disksKnownInside(folder: string): Promise<string[]> {
  * folder or unplugged a disk, an empty folder is often left in its place. What is written there isn't encrypted, and the
  * folder can't be opened again, or hides it.
  */
-export async function refusalWhileAway({ kind, path, cwd }: PolicyRequest): Promise<string> {
-  const target = PROGRAM_KINDS.has(kind) ? cwd : WRITE_KINDS.has(kind) ? path : undefined;
-  if (!target || !isAbsolute(target)) return '';
-  const real = realPath(target);
-  let place = real;
-  while (place !== dirname(place) && !(await isThere(place))) place = dirname(place);
-  const entries = await entriesOf(place).catch(() => undefined);
-  if (entries?.length !== 0) return '';
-  const hadDisk = (await allPoints()).some(
-    (point) => (point.folder === real || pathBelow(point.folder, real)) && isAwayFrom(point, real),
-  );
-  return hadDisk
-    ? `the disk at ${place} isn't connected, or this encrypted folder is closed: ask the owner to connect or open it`
-    : '';
+export async function refusalWhileAway({ kind, path, cwd, command }: PolicyRequest): Promise<string> {
+  const places = PROGRAM_KINDS.has(kind)
+    ? [cwd, ...(command !== undefined && cwd ? foldersChangedBy(command, cwd) : [])]
+    : [WRITE_KINDS.has(kind) ? path : undefined];
+  for (const target of places) {
+    if (!target || !isAbsolute(target)) continue;
+    const real = realPath(target);
+    let place = real;
+    while (place !== dirname(place) && !(await isThere(place))) place = dirname(place);
+    const entries = await entriesOf(place).catch(() => undefined);
+    if (entries?.length !== 0) continue;
+    const hadDisk = (await allPoints()).some(
+      (point) => (point.folder === real || pathBelow(point.folder, real)) && isAwayFrom(point, real),
+    );
+    if (hadDisk)
+      return `the disk at ${place} isn't connected, or this encrypted folder is closed: ask the owner to connect or open it`;
+  }
+  return '';
 }
 
 /**
