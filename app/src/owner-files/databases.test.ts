@@ -25,6 +25,7 @@ import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/f
 import { processesOn, startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { GROUP_MARK } from '../foundation/process-identity.ts';
+import { writersOfDeleted } from '../foundation/programs-using-files.ts';
 import type { RestoreResult } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
@@ -38,6 +39,7 @@ import { catchUp, cutOffPrograms, lackedByPoints, watchStep } from './step-watch
 import { choose } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
+vi.mock('../foundation/programs-using-files.ts', { spy: true });
 
 /** A shop that keeps its database open, takes an order for each line it reads, and answers with all orders. */
 const SHOP = `
@@ -529,6 +531,33 @@ test.runIf(hasPython && process.platform === 'linux').each([
     expect(ordersIn(folder)).toBe('bread rolls');
     await points.restore((result as RestoreResult).undo_point!);
     expect(ordersIn(folder)).toBe('');
+  },
+);
+
+test.runIf(hasPython && process.platform === 'linux')(
+  'an order comes back that a shop takes while the app records that an agent has replaced its database',
+  async () => {
+    const { folder, at } = await makePlace({});
+    const pid = await startShop(folder, 'WAL');
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync(
+      '/usr/bin/python3',
+      ['-c', `import sqlite3; sqlite3.connect('shop.db').execute("VACUUM INTO 'new'")`],
+      { cwd: folder },
+    );
+    execFileSync('/bin/sh', ['-c', 'rm shop.db*; mv new shop.db'], { cwd: folder });
+    vi.mocked(writersOfDeleted).mockImplementationOnce(async () => {
+      process.kill(pid, 'SIGUSR1');
+      await expect.poll(() => existsSync(at('taken'))).toBe(true);
+      return new Map(); // the shop had written nothing when the app looked
+    });
+    await end?.();
+    expect(existsSync(at('taken'))).toBe(true);
+    process.kill(pid);
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    const [point] = await points.list();
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+    expect(ordersIn(folder)).toBe('bread rolls');
   },
 );
 

@@ -87,6 +87,12 @@ export async function noteFor(
   const { isInBackground, worksInCopy } = step;
   const files = [];
   const places = changes.map(({ rel }) => join(it.folder, rel));
+  /**
+   * Maps the app's hard links to the states in which the agent has left the files. Read before looking which programs
+   * have written: what one writes right after that look would otherwise count as the agent's.
+   */
+  const states = new Map<string, FileState>();
+  for (const path of unlinked.values()) states.set(path, await stateNow(path));
   const stillWritten = await writersOfDeleted(it.held.size ? places : [], { before });
   const stillOpen = await writersOfDeleted(unlinked.size ? places : []);
   const openToAnybody = await writtenByAnybody([...unlinked.values()]);
@@ -102,7 +108,7 @@ export async function noteFor(
     const path = unlinked.get(change.rel);
     const earlier = (await keptVersion(it, point, change)) || path;
     const held = path ? await lstat(path).catch(() => undefined) : undefined;
-    const left = path ? await stateNow(path) : null;
+    const left = states.get(path ?? '') ?? null;
     /** Whether something was saved after the agent's command had ended. */
     const isLater = (mtimeMs = 0) => mtimeMs > (ran?.until ?? Infinity) + CLOCK_STEP_MS;
     const mayHaveWritten =
