@@ -88,7 +88,8 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
     danger: [
       inOneCommand(git, /\bpush\b/, /(--force|-f)\b|\s(\+\S|-[nquv]*f[nquv]*\b)/),
       inOneCommand(git, /\bclean\b/, /-[a-z]*f/),
-      inOneCommand(git, /\b(reset\s+--hard|branch\s+-D|filter-branch|reflog\s+expire)\b/),
+      inOneCommand(git, /\breset\b/, /\s--hard\b/),
+      inOneCommand(git, /\b(branch(\s+-\S+)*\s+-D|filter-branch|reflog\s+expire)\b/),
       inOneCommand(git, /\bcheckout\s+--\s+\./),
     ],
   },
