@@ -19,6 +19,13 @@ export async function openWithForeignPage(env?: Record<string, string>) {
   const foreign = await pageAt(app, elsewhere(app, 'hello'));
   await foreign.locator('input').waitFor();
   const [window] = await stackedWindows(desktop.display);
+  // the browser may draw the page before it sends mouse events there
+  let moves = 0;
+  const reachesPage = async () => {
+    await xdotool('mousemove', window!.x + place.x + 200 + (++moves % 2), window!.y + place.y + 200);
+    return foreign.evaluate(() => document.documentElement.matches(':hover'));
+  };
+  await expect.poll(reachesPage).toBe(true);
 
   async function click(page: Page, selector: string, button: number) {
     const box = (await page.locator(selector).boundingBox())!;
