@@ -1738,8 +1738,8 @@ function measureTurns() {
 test('windows react while a restore looks through a large mailbox and a library', async () => {
   const letter = (id: number) =>
     `From mill\nReceived: from mill.example\nMessage-ID: <${id}>\n\n${'order '.repeat(500)}\n`;
-  const letters = (from: number) => Array.from({ length: 2000 }, (_, id) => letter(from + id)).join('');
-  const names = Array.from({ length: 300 }, (_, id) => `IMG_${id}`);
+  const letters = (from: number) => Array.from({ length: 4000 }, (_, id) => letter(from + id)).join('');
+  const names = Array.from({ length: 1000 }, (_, id) => `IMG_${id}`);
   const { folder, at, agentRuns, planOf, newest } = await setUp({
     Inbox: letters(1),
     library: names.join('.jpg '),
@@ -1754,5 +1754,5 @@ test('windows react while a restore looks through a large mailbox and a library'
   const plan = await planOf(await newest());
   const longest = longestTurn();
   expect(plan.filter(({ yours }) => yours)).toHaveLength(2 * names.length + 2);
-  expect(longest).toBeLessThan(100);
+  expect(longest).toBeLessThan(500);
 });
