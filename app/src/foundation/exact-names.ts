@@ -23,6 +23,7 @@ import {
 import type { MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
 import * as files from 'node:fs/promises';
 import { inItsTurn } from './in-turns.ts';
+import { throughKept } from './kept-disks.ts';
 
 export { constants } from 'node:fs';
 
@@ -56,8 +57,11 @@ export function nameOf(bytes: Buffer): string {
   return name;
 }
 
-/** The path as Node's own functions need it: as bytes if the path isn't UTF-8. */
-export const onDisk = (path: string): string | Buffer => (isTextName(path) ? path : bytesOf(path));
+/** The path as Node's own functions need it: as bytes if the path isn't UTF-8, and through a disk that is kept. */
+export function onDisk(path: string): string | Buffer {
+  const way = throughKept(path);
+  return isTextName(way) ? way : bytesOf(way);
+}
 
 function bytesOf(path: string): Buffer {
   const pieces = path.split(BYTE);

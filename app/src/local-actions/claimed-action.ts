@@ -7,6 +7,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
+import { keepingDisks } from '../foundation/kept-disks.ts';
 import { ownersWriters } from '../foundation/programs-using-files.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
@@ -364,8 +365,12 @@ async function runIfWanted(claim: Claim, row: KindRow, permission: Permission, w
   const { asked, unprotected } = permission;
   if (await isWithdrawn(claim, waitedMs > MOMENT_MS)) return earlyEnds.runStoppedBeforeStart;
   if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
-  if (!(await mayRun(claim, permission)) || (await hasChanged(claim, row, permission))) return undefined;
-  return execute(claim, row, { ...asked, unprotected, signal });
+  const run = async () => {
+    if (!(await mayRun(claim, permission)) || (await hasChanged(claim, row, permission))) return undefined;
+    return execute(claim, row, { ...asked, unprotected, signal });
+  };
+  const { judgedPlace } = asked;
+  return judgedPlace && WRITE_KINDS.has(asked.request.kind) ? keepingDisks(judgedPlace, run) : run();
 }
 
 /** Tells the agent which files changed that the owner can't restore. */

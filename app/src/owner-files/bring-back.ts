@@ -6,6 +6,7 @@ import { dirname, join, sep } from 'node:path';
 import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { keepingDisks } from '../foundation/kept-disks.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-using-files.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -65,10 +66,14 @@ export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {})
   return inTurn(whose, async () => {
     const place = placeOf(whose);
     if (!place?.copy) refuse('no_copy');
+    const { copy } = place;
     const folder = (await realFolder(place.folder)) || refuse('missing');
-    if (isDiskAway({ ...place.copy, folder })) refuse('missing');
-    const bringing = { whose, copy: place.copy, folder };
-    return folderTurns.take([folder], () => bringAll(bringing, take));
+    return folderTurns.take([folder], () =>
+      keepingDisks(folder, async () => {
+        if (isDiskAway({ ...copy, folder })) refuse('missing');
+        return bringAll({ whose, copy, folder }, take);
+      }),
+    );
   });
 }
 

@@ -481,6 +481,28 @@ test('nothing is brought into the empty place of a closed encrypted folder, and 
   expect(await bringBack(talk)).toMatchObject({ done: [], away: ['vault/letter'] });
 });
 
+test.runIf(process.platform === 'linux')(
+  'what is brought into an encrypted folder reaches it, even if that is closed by force meanwhile',
+  async () => {
+    const { computer, at } = await makePlace({ 'vault/contract': '100' });
+    vi.mocked(disksBelow).mockReturnValue(new Map([[at('vault'), '0:50 ']]));
+    vi.mocked(mountedAt).mockImplementation((path) => (path.startsWith(at('vault')) ? at('vault') : ''));
+    onTestFinished(() => [disksBelow, mountedAt].forEach((mocked) => vi.mocked(mocked).mockReset()));
+    const { path } = await openCopy(talk);
+    const letter = { 'vault/contract': '999', 'vault/letters/new': 'confidential' };
+    fillFolder(path, { first: 'new', ...letter });
+    const { writeAsOwner: write } = await vi.importActual<typeof writing>('./owners-write.ts');
+    vi.mocked(writing.writeAsOwner).mockImplementationOnce((change) => {
+      renameSync(at('vault'), computer.at('vault'));
+      computer.folder('my work/vault');
+      return write(change);
+    });
+    expect(await bringBack(talk)).toMatchObject({ done: ['first', ...Object.keys(letter)], failed: [] });
+    expect(readdirSync(at('vault'))).toEqual([]);
+    expect(readFolder(computer.at('vault'))).toEqual({ contract: '999', 'letters/new': 'confidential' });
+  },
+);
+
 test('a protected place inside the folder is neither copied nor written', async () => {
   const { computer } = await makePlace();
   const settings = fillFolder(computer.at('.config'), { 'editor/keys': 'open', 'gcloud/token': 'secret' });

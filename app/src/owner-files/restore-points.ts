@@ -1,5 +1,6 @@
 /** Saves a work folder before a run first changes it, so that all changes of the run can be undone in one step. */
 import { mkdir } from '../foundation/exact-names.ts';
+import { keepingDisks } from '../foundation/kept-disks.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -166,17 +167,19 @@ export async function restore(
   confirmed?: ConfirmedFile[],
   begins?: Begins,
 ): Promise<RestoreResult | RestoreRefusal> {
-  const result = await store.usingPoints('restore', async () => {
-    const target = await restorable(id);
-    if ('reason' in target) return target;
-    const { folder } = target;
-    return folderTurns.take([folder], async (): Promise<RestoreResult | RestoreRefusal> => {
-      // the restore point may have been deleted while this restore waited for its turn
-      if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
+  const result = await store.usingPoints('restore', async (): Promise<RestoreResult | RestoreRefusal> => {
+    const point = await store.readPoint(id);
+    if (!point) return { ok: false, reason: 'no_such_point' };
+    const place = (await realFolder(point.folder)) || point.folder;
+    const restoreInTurn = async (): Promise<RestoreResult | RestoreRefusal> => {
+      const target = await restorable(id);
+      if ('reason' in target) return target;
+      const { folder } = target;
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
       await mkdir(folder, { recursive: true, mode: 0o700 }); // an agent may have deleted the whole folder
       return withFoldersOpen(folder, foldersOf(target), () => putBackUnlessInUse(target, confirmed, begins));
-    });
+    };
+    return folderTurns.take([place], () => keepingDisks(place, restoreInTurn));
   });
   await sweepPoints(pointsOfSteps().add(id));
   return result;

@@ -11,6 +11,7 @@ import {
 } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { keepingDisks } from '../foundation/kept-disks.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import { ownersWriters, refuseWhileOpen, writersOfDeleted } from '../foundation/programs-using-files.ts';
@@ -134,7 +135,10 @@ async function objectionTo(
   return isSame || force || !to.doubtful ? undefined : { ok: false, reason: 'changed_beside' };
 }
 
-async function undoOne(file: ChangedFile, whose: Whose, how: How): Promise<Undone> {
+const undoOne = (file: ChangedFile, whose: Whose, how: How) =>
+  keepingDisks(file.place, () => undoUnlessAway(file, whose, how));
+
+async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promise<Undone> {
   const { force } = how;
   const point = await pointHolding(file.before);
   if (point && isAwayFrom(point, file.place)) return refusal('disk_away');

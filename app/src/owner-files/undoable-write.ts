@@ -4,6 +4,7 @@ import { atomicCopy, atomicWrite, removeKnown } from '../foundation/atomic-write
 import { lstat, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
+import { keepingDisks } from '../foundation/kept-disks.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { hasLock, refuseIfOpen } from '../foundation/programs-using-files.ts';
 import { mountedAt } from '../foundation/mounts.ts';
@@ -89,15 +90,16 @@ export async function writeUndoably(
 export function takeBack(written: SavedFacts, force: boolean): Promise<TakenBack> {
   const { saved_path, resolved_path } = written;
   const place = resolved_path || saved_path;
+  async function takeBackInTurn(): Promise<TakenBack> {
+    if (resolved_path && exactPlace(saved_path) !== resolved_path) return refusal('changed_since');
+    if (isDiskAway({ folder: place, folder_disk: written.disk })) return refusal('disk_away');
+    const seen = await digestNow(place);
+    const answer = objection(seen, written, force) ?? (await putBack(place, written, seen));
+    await sawWrite(place);
+    return answer;
+  }
   return fileTurns
-    .take([writtenForm(place)], async () => {
-      if (resolved_path && exactPlace(saved_path) !== resolved_path) return refusal('changed_since');
-      if (isDiskAway({ folder: place, folder_disk: written.disk })) return refusal('disk_away');
-      const seen = await digestNow(place);
-      const answer = objection(seen, written, force) ?? (await putBack(place, written, seen));
-      await sawWrite(place);
-      return answer;
-    })
+    .take([writtenForm(place)], () => keepingDisks(place, takeBackInTurn))
     .catch((failure: unknown) => {
       if (failure instanceof ChangedSince) return refusal('changed_since');
       throw failure;
