@@ -1,7 +1,7 @@
 /** Restore points: puts a folder back to its state before an agent's run. */
 import { asRecords, textOrJson } from '../foundation/outside-values.ts';
-import { restoreForOwner } from '../owner-files/owners-restore.ts';
-import { clearAll, list, preview } from '../owner-files/restore-points.ts';
+import { previewForOwner, restoreForOwner } from '../owner-files/owners-restore.ts';
+import { clearAll, list } from '../owner-files/restore-points.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ConfirmedFile } from '../shared/records/restore.ts';
@@ -12,7 +12,7 @@ export function registerRestorePointChannels() {
     if (!enabled('checkpoints')) return { points: [], enabled: false };
     return { points: await list({ ownerId: loadConfig().owner_id }), enabled: true };
   });
-  answer('checkpoints:preview', (id) => preview(String(id)));
+  answer('checkpoints:preview', (id) => previewForOwner(String(id)));
   answer('checkpoints:clear', () => clearAll());
   answer('checkpoints:restore', (id, files) => restoreForOwner(String(id), files && readConfirmed(files)));
 }

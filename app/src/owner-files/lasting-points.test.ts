@@ -8,7 +8,8 @@ import { makePlace, origin } from '../../../tests/support/work-place.ts';
 import { beforeStep } from './before-step.ts';
 import { removeOldPoints, sweepPoints } from './lasting-points.ts';
 import { noteUnchanged } from './point-store.ts';
-import { before, list, openRestorePoints, preview, restore } from './restore-points.ts';
+import { previewForOwner } from './owners-restore.ts';
+import { before, list, openRestorePoints, restore } from './restore-points.ts';
 
 vi.mock('node:fs/promises', { spy: true });
 
@@ -109,8 +110,13 @@ test('no restore point is deleted while the owner looks at what a restore would 
   const inAWeek = Date.now() + 8 * 24 * 3600_000;
   vi.spyOn(Date, 'now').mockReturnValue(inAWeek);
   onTestFinished(() => void vi.mocked(Date.now).mockRestore());
-  const [shown] = await Promise.all([preview(id), removeOldPoints()]);
+  const [shown] = await Promise.all([previewForOwner(id), removeOldPoints()]);
   expect(shown).toMatchObject({ ok: true, files: [{ rel: 'letter', does: 'recreate' }] });
+  await removeOldPoints();
+  expect(await restore(id)).toMatchObject({ ok: true, came_back: 1 });
+  const inTwoHours = performance.now() + 2 * 3600_000;
+  vi.spyOn(performance, 'now').mockReturnValue(inTwoHours);
+  onTestFinished(() => void vi.mocked(performance.now).mockRestore());
   await removeOldPoints();
   expect(await list()).toEqual([]);
 });

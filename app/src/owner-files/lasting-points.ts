@@ -26,8 +26,24 @@ const MOST_UNCHANGED = 40;
 const MOST_AGAIN = 10;
 /** How many files all points may hold together: each takes up a name on the disk, even if the points share its copy. */
 const MOST_FILES = 800_000;
+/** For this long after the owner was asked about a restore, none of the restore points of that moment is deleted. */
+const ASKED_MS = 60 * 60_000;
 /** A restore point counts as at least this many files, since even a small one takes time to handle. */
 const LEAST_FILES = 2000;
+
+/** The restore points that the owner's answer may need, and until when, by `performance.now()`. */
+let asked = { ids: new Set<string>(), until: 0 };
+
+/**
+ * Call this before the owner is asked about a restore. It may need copies from many restore points, not only from the
+ * chosen one, and agents go on working while the owner decides.
+ */
+export async function keepForAnswer() {
+  asked = { ids: new Set(await storedIds()), until: performance.now() + ASKED_MS };
+}
+
+const mayBeRemoved = (id: string) =>
+  !arePointsInUse() && !(asked.ids.has(id) && performance.now() < asked.until);
 
 /**
  * Deletes old restore points, also those that a crash left unfinished: the id tells a point's age. Keeps those into
@@ -35,12 +51,13 @@ const LEAST_FILES = 2000;
  */
 export async function removeOldPoints() {
   for (const id of await storedIds())
-    if (isPast(takenAt(id)) && isPast(await lastWrittenInto(id)) && !arePointsInUse()) await removePoint(id);
+    if (isPast(takenAt(id)) && isPast(await lastWrittenInto(id)) && mayBeRemoved(id)) await removePoint(id);
 }
 
 /**
  * Deletes old and surplus restore points. Those in `needed` are never deleted, and no other point is deleted to make
- * room for them. While a preview or restore runs, none is deleted: the next call does it.
+ * room for them. While a preview or restore runs, none is deleted, nor are those that the owner is asked about: a later
+ * call does it.
  */
 export async function sweepPoints(needed: ReadonlySet<string>) {
   await removeOldPoints();
@@ -51,7 +68,7 @@ export async function sweepPoints(needed: ReadonlySet<string>) {
       !needed.has(point.id) && !again.includes(point) && (at < MOST_UNCHANGED || holdsWork(point)),
   );
   const kept = new Set([...(await fitting(byValue(lasting))).map(({ id }) => id), ...needed]);
-  for (const { id } of points) if (!kept.has(id) && !arePointsInUse()) await removePoint(id);
+  for (const { id } of points) if (!kept.has(id) && mayBeRemoved(id)) await removePoint(id);
 }
 
 /** Whether a restore point may hold something that agents have changed or deleted since. */

@@ -6,9 +6,15 @@ import { leftovers, type Note } from '../foundation/leftovers.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import type { ActivityEntry } from '../shared/records/activity.ts';
-import type { ConfirmedFile, RestoreRefusal, RestoreResult } from '../shared/records/restore.ts';
+import type {
+  ConfirmedFile,
+  RestorePreview,
+  RestoreRefusal,
+  RestoreResult,
+} from '../shared/records/restore.ts';
 import { record } from './activity-log.ts';
-import { restore } from './restore-points.ts';
+import { keepForAnswer } from './lasting-points.ts';
+import { preview, restore } from './restore-points.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 
 interface CutRestore {
@@ -34,6 +40,12 @@ export const cutRestores = leftovers<CutRestore>('restore', async (begun) => {
   if (files.length) await noteChanges({ folder, owner_id, files });
   await restoreForOwner(id, confirmed, owner_id);
 });
+
+/** What the owner is asked about before a restore. */
+export async function previewForOwner(id: string): Promise<RestorePreview | RestoreRefusal> {
+  await keepForAnswer();
+  return preview(id);
+}
 
 export async function restoreForOwner(
   id: string,
