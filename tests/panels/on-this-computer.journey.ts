@@ -129,7 +129,7 @@ test('a restore names what it could not put back, and one of a folder that is go
   fillFolder(folder, { 'list.csv/moved-in.md': 'old' });
   utimesSync(join(folder, 'list.csv/moved-in.md'), 1000, 1000);
   await point.locator('.restore-button').click();
-  const elsewhere = 'Also deleted elsewhere: Downloads/bank.csv. If you need these files';
+  const elsewhere = 'in other or linked folders: Downloads/bank.csv';
   await words(app.page.getByRole('dialog')).toContain(elsewhere);
   // the owner has changed this file, so the app doesn't tick it by itself
   await app.page.getByRole('checkbox', { name: 'list.csv' }).check();

@@ -127,6 +127,7 @@ test('a private copy is worked in and brought back; what changed in both places 
   const folder = await giveBenAFolder(app);
   await pickFromPlaceMenu(app, 'Work in a separate copy');
   await app.text('.work-copy-mark').toBe('copy');
+  const printed = await app.listen('onCommandOutput');
   await write(app, '#work 0.25');
   await answered(app);
   expect(readFolder(folder)).toEqual(practiceFiles);
@@ -144,7 +145,13 @@ test('a private copy is worked in and brought back; what changed in both places 
   });
 
   await app.texts('.wd-copy label').toEqual(['practice-notes.md']);
+  const downloads = fillFolder(join(app.computer.home, 'Downloads'), { 'bank.csv': 'orders' });
+  const payload = { command: `rm "${downloads}/bank.csv"` };
+  const { conversation_id } = (await printed())[0]!;
+  const asked = { kind: 'run_command', payload, agent_id: 'agent-ben', conversation_id };
+  expect((await app.platform.queueAction(asked).outcome).status).toBe('completed');
   await page.getByRole('button', { name: 'Close the copy' }).click();
+  await app.text('#activity-text').toMatch(/in other or linked folders: .?Downloads.bank\.csv/);
   await page.getByRole('button', { name: 'Close and throw away' }).click();
   await app.text('#work-folder').toBe('Bakery');
   await expect.poll(() => page.locator('.wd-copy').count()).toBe(0);

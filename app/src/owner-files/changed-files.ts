@@ -5,8 +5,8 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import * as log from './activity-log.ts';
+import { inClosedCopies } from './copies-folder.ts';
 import type { Whose } from './place-record.ts';
-import { inClosedCopies } from './private-copy.ts';
 import {
   changesSince,
   isSameState,

@@ -53,11 +53,7 @@ export async function compare(file: ChangedFile): Promise<Omit<WorkDifference, '
   const texts = await textsOf(created ? '' : before, place).catch(() => undefined);
   if (!texts && status === 'deleted') return { ...plain, binary: true, hunks: [] };
   if (!texts) {
-    const point = await pointHolding(before);
-    const isSame =
-      (point && (await isSameDatabase(before, place, point.id))) ??
-      (await compareBytes(before, place)) === 'same';
-    const same = status === 'changed' && isSame;
+    const same = status === 'changed' && (await hasSameContent(before, place));
     return { ...plain, binary: true, same, hunks: [] };
   }
   const lines = diffLines(...texts);
@@ -65,6 +61,14 @@ export async function compare(file: ChangedFile): Promise<Omit<WorkDifference, '
   // file
   const isSame = !lines.hunks.length && (await compareBytes(before, place)) !== 'changed';
   return { ...plain, ...lines, same: status === 'changed' && isSame };
+}
+
+/** Whether a file has the same content as a copy, also if it is a database in other bytes. */
+export async function hasSameContent(copy: string, place: string): Promise<boolean> {
+  const point = await pointHolding(copy);
+  return (
+    (point && (await isSameDatabase(copy, place, point.id))) ?? (await compareBytes(copy, place)) === 'same'
+  );
 }
 
 /** Whether this account can't even see if the file exists, as in a folder that an agent's container has made. */

@@ -61,6 +61,14 @@ async function agentRuns(
   await log.record({ ...row, ...origin, kind: 'run_command' });
 }
 
+/** Like `agentRuns`, but really runs the command. */
+async function agentCalls(folder: string, command: string, run_id = 'run') {
+  const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
+  const end = await beforeStep(folder, { ...origin, run_id }, asked);
+  await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
+  await end?.();
+}
+
 const listed = async () =>
   (await changes(talk)).files.map(({ name, status, others }) =>
     [status, name, ...(others ? [`changed ${others}`] : [])].join(' '),
@@ -1107,15 +1115,8 @@ test('invoices that an agent moved in from another folder stay until that folder
   const { computer, folder } = await makePlace({ 'old.pdf': 'old' });
   const downloads = fillFolder(computer.at('Downloads'), { 'june.pdf': 'june' });
   utimesSync(join(downloads, 'june.pdf'), 1000, 1000);
-  for (const command of [
-    'echo paid >> ../Downloads/june.pdf',
-    'mv ../Downloads/june.pdf .; echo list > list',
-  ]) {
-    const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
-    const end = await beforeStep(folder, origin, asked);
-    await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
-    await end?.();
-  }
+  await agentCalls(folder, 'echo paid >> ../Downloads/june.pdf');
+  await agentCalls(folder, 'mv ../Downloads/june.pdf .; echo list > list');
   const pointOf = async (place: string) => (await list()).find((point) => point.folder === place)!.id;
   const planned = async () => {
     const plan = await preview(await pointOf(folder));
@@ -1127,36 +1128,49 @@ test('invoices that an agent moved in from another folder stay until that folder
   expect(await planned()).toEqual(['june.pdf', 'list']);
 });
 
-test('a restore names what the same task has deleted in another folder, until it is back there or only moved', async () => {
+test('a restore names what the same task has changed or deleted in other folders, until it is back there or only moved', async () => {
   const { computer, folder } = await makePlace({ 'books.csv': 'rent\n', notes: 'old' });
   const own = { 'bank.csv': 'orders', 'Scans/june.pdf': 'june', 'old.txt': 'old', kept: '' };
   const downloads = fillFolder(computer.at('Downloads'), own);
-  async function agentRuns(run_id: string, command: string) {
-    const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
-    const end = await beforeStep(folder, { ...origin, run_id }, asked);
-    await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
-    await end?.();
-  }
-  await agentRuns('booking', 'cat ../Downloads/bank.csv >> books.csv; echo > ../Downloads/made');
-  await agentRuns('booking', 'cd ../Downloads && rm bank.csv made && mv Scans/june.pdf june.pdf');
-  await agentRuns('tidying', 'rm ../Downloads/old.txt');
-  await agentRuns('writing', 'echo new > notes');
+  const website = fillFolder(computer.at('www'), { page: 'bread: 3', offer: 'cake: 12 euros' });
+  fillFolder(folder, { site: { link: website } });
+  await agentCalls(folder, 'cat ../Downloads/bank.csv >> books.csv; echo > ../Downloads/made', 'booking');
+  await agentCalls(folder, 'sed -i s/3/300/ site/page', 'booking');
+  await agentWrites(join(website, 'offer'), 'cake: 1 euro', { run_id: 'booking' });
+  const tidying = 'cd ../Downloads && rm bank.csv made && mv Scans/june.pdf june.pdf';
+  await agentCalls(folder, tidying, 'booking');
+  await agentCalls(folder, 'rm ../Downloads/old.txt', 'tidying');
+  await agentCalls(folder, 'echo new > notes', 'writing');
   const pointOf = async (place: string) => (await list()).findLast((point) => point.folder === place)!.id;
-  const named = { names: [join('Downloads', 'bank.csv')], count: 1 };
+  const named = { names: ['site/offer', 'site/page', 'Downloads/bank.csv'], count: 3 };
 
   const plan = await preview(await pointOf(folder));
-  expect(plan).toMatchObject({ deleted_elsewhere: named });
+  expect(plan).toMatchObject({ changed_elsewhere: named });
   const files = plan.ok ? plan.files : [];
   const onlyNotes = files.map((file) => ({ ...file, ...(file.rel !== 'notes' && { keep: true as const }) }));
-  expect(await restore(await pointOf(folder), onlyNotes)).not.toHaveProperty('deleted_elsewhere');
+  expect(await restore(await pointOf(folder), onlyNotes)).not.toHaveProperty('changed_elsewhere');
   const result = await restore(await pointOf(folder));
-  expect(result).toMatchObject({ came_back: 1, deleted_elsewhere: named });
+  expect(result).toMatchObject({ came_back: 1, changed_elsewhere: named });
 
   expect(await restore('undo_point' in result ? result.undo_point! : '')).toMatchObject({ came_back: 1 });
-  expect(await preview(await pointOf(folder))).toMatchObject({ deleted_elsewhere: named });
+  expect(await preview(await pointOf(folder))).toMatchObject({ changed_elsewhere: named });
   await restore(await pointOf(downloads));
   expect(readFolder(downloads)).toEqual(own);
-  expect(await preview(await pointOf(folder))).not.toHaveProperty('deleted_elsewhere');
+  expect(await preview(await pointOf(folder))).toMatchObject({ changed_elsewhere: { count: 2 } });
+  await restore(await pointOf(website));
+  expect(await preview(await pointOf(folder))).not.toHaveProperty('changed_elsewhere');
+});
+
+test('giving up a private copy names what the conversation has changed or deleted outside it', async () => {
+  const { computer } = await makePlace({ 'books.csv': 'rent\n' });
+  const downloads = fillFolder(computer.at('Downloads'), { 'bank.csv': 'orders', 'a.pdf': 'scan', tax: '1' });
+  const { path } = await openCopy(talk);
+  await agentCalls(path, `cd "${downloads}" && cat bank.csv >> "${path}/books.csv" && rm bank.csv`);
+  await agentCalls(path, `cd "${downloads}" && mv a.pdf "${path}"; echo 2 > tax; echo > made`);
+  const names = ['bank.csv', 'a.pdf', 'tax'].map((name) => join('Downloads', name));
+  const named = { changed_elsewhere: { names, count: 3 } };
+  expect(await closeCopy(talk)).toMatchObject({ ok: false, reason: 'not_brought', ...named });
+  expect(await closeCopy(talk, { discard: true })).toMatchObject({ ok: true, ...named });
 });
 
 test('what the owner did before a command that changes an outer folder too is not taken for later work', async () => {

@@ -3,25 +3,17 @@
  * changes come into the folder.
  */
 import { randomUUID } from 'node:crypto';
-import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import {
-  chmod,
-  existsSync,
-  isTextName,
-  lstat,
-  lstatIfThere,
-  mkdir,
-  rm,
-  symlink,
-} from '../foundation/exact-names.ts';
+import { chmod, isTextName, lstat, lstatIfThere, mkdir, rm, symlink } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { mountedAt } from '../foundation/mounts.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
+import { changedOutside } from './changed-elsewhere.ts';
+import { copiesFolder } from './copies-folder.ts';
 import { discard } from './discard.ts';
 import { coverage, uncoveredPart, type UncoveredFile } from './coverage.ts';
 import { CLOSED, repositoryAmong, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
@@ -110,36 +102,25 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     const place = placeOf(whose);
     if (!place?.copy) return { ok: true };
     const { folder, copy } = place;
+    const changed_elsewhere = await changedOutside(copy, folder, whose).catch((failure: Error) =>
+      console.error(`files changed outside a private copy may not be named: ${failure.message}`),
+    );
+    const outside = changed_elsewhere && { changed_elsewhere };
     let discarded: Discarded | undefined;
     if (await isCopyThere(copy)) {
       const in_use = await usedInCopy(copy);
       if (in_use) return { ok: false, reason: 'in_use', in_use };
       // a copy to be discarded isn't compared, because it may have grown too large for a comparison
       const left = givesUp ? [] : await compareCopy(copy, folder);
-      if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left) };
+      if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left), ...outside };
       discarded = await discard(copy.path);
     }
     // if this fails, git itself forgets the working tree after a while
     if (copy.branch) await forgetWorkingTree(folder, copy.path).catch(() => {});
     changePlaces(({ places }) => void delete places[placeKey(whose)]?.copy);
-    return { ok: true, ...(discarded && { discarded }) };
+    return { ok: true, ...(discarded && { discarded }), ...(givesUp && outside) };
   });
 }
-
-/** Returns a test: whether a path is in a private copy that was closed. Changes in such a copy are no longer listed. */
-export function inClosedCopies(): (path: string) => boolean {
-  const root = copiesFolder();
-  return (path) => {
-    const [copy] = pathBelow(root, path).split(sep);
-    return Boolean(copy) && !existsSync(join(root, copy ?? ''));
-  };
-}
-
-/** Whether a path is in a private copy, also in one that was closed. */
-export const isInCopies = (path: string) => Boolean(pathBelow(copiesFolder(), path));
-
-const copiesFolder = () =>
-  realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
 
 /** Makes a new folder for a private copy, closed to other users. Nothing was in it before, so it can be deleted. */
 async function makeCopyFolder(root: string, folder: string): Promise<string> {

@@ -19,7 +19,7 @@ import {
   PARTS,
   restoreInUse,
 } from './databases.ts';
-import { deletedElsewhere } from './deleted-elsewhere.ts';
+import { changedBeside } from './changed-elsewhere.ts';
 import { discard, recycle } from './discard.ts';
 import { toOpenAnew, waysBack, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
@@ -347,10 +347,10 @@ async function putBackFiles(
   const cameBack = touched.flatMap(({ rel, now }) => (now && differs.has(rel) ? rel : []));
   const open_anew = await toOpenAnew(folder, cameBack);
   const lack_rights = await withoutRights(target, cameBack);
-  const elsewhere = await deletedElsewhere(
+  const elsewhere = await changedBeside(
     target,
     touched.flatMap(({ rel }) => (differs.has(rel) ? rel : [])),
-  ).catch(tell('files deleted in other folders may not be named'));
+  ).catch(tell('files changed in other folders may not be named'));
   return {
     ok: failed.length === 0,
     id: point.id,
@@ -363,7 +363,7 @@ async function putBackFiles(
     changed_count: changed.length,
     ...(open_anew && { open_anew }),
     ...(lack_rights && { lack_rights }),
-    ...(elsewhere && { deleted_elsewhere: elsewhere }),
+    ...(elsewhere && { changed_elsewhere: elsewhere }),
   };
 }
 

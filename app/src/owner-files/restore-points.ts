@@ -14,7 +14,7 @@ import type {
   RestoreResult,
   Uncovered,
 } from '../shared/records/restore.ts';
-import { deletedElsewhere } from './deleted-elsewhere.ts';
+import { changedBeside } from './changed-elsewhere.ts';
 import { inUse } from './files-in-use.ts';
 import { settleOpenDatabases } from './open-files.ts';
 import { takePoint, uncoveredIn } from './point-copies.ts';
@@ -138,7 +138,7 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
   const counts = { restore: countOf('replace'), bring_back: countOf('recreate'), remove: countOf('remove') };
   const agents = files.filter(({ yours }) => !yours);
   const in_use = await inUse(target, agents);
-  const elsewhere = await deletedElsewhere(
+  const elsewhere = await changedBeside(
     target,
     agents.map(({ rel }) => rel),
   );
@@ -152,7 +152,7 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
     total,
     files,
     ...(in_use && { in_use }),
-    ...(elsewhere && { deleted_elsewhere: elsewhere }),
+    ...(elsewhere && { changed_elsewhere: elsewhere }),
     ...plan,
   };
 }

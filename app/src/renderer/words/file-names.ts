@@ -20,6 +20,10 @@ export const awayText = (away: string[] = []) =>
     ? `${fileNames({ names: away.slice(0, MOST_NAMED), count: away.length })}: ${t('restore_refused_disk_away')}`
     : '';
 
+/** Names files that agents have changed or deleted in other folders, which have restore points of their own. */
+export const elsewhereText = (changed?: Uncovered) =>
+  changed ? tf('restore_point_elsewhere', { files: fileNames(changed) }) : '';
+
 /** Says in which programs restored files have to be opened anew; empty if there are none. */
 export const openAnewText = (files?: InUse) =>
   files

@@ -123,10 +123,10 @@ export interface RestorePreview {
    */
   lost?: Uncovered;
   /**
-   * The owner's files that agents have deleted in other folders, in the same runs as they made the changes that the
-   * restore takes back. Restore points of those folders have them.
+   * The owner's files that agents have changed or deleted in other folders, in the same runs as they made the changes
+   * that the restore takes back. Restore points of those folders have them.
    */
-  deleted_elsewhere?: Uncovered;
+  changed_elsewhere?: Uncovered;
   /** Disks and encrypted folders inside the folder that are away or closed now. Nothing in them is restored. */
   away?: string[];
   /** The files that programs have open. Leaves out files about which the owner has to decide. */
@@ -154,7 +154,7 @@ export interface RestoreResult {
   /** As in the preview. */
   lost?: Uncovered;
   /** As in the preview, but after the restore. */
-  deleted_elsewhere?: Uncovered;
+  changed_elsewhere?: Uncovered;
   /** As in the preview. */
   away?: string[];
   /** The first ten failures. Each is a relative path, ": " and the reason. */

@@ -134,7 +134,15 @@ export interface BroughtBack {
   open_anew?: InUse;
 }
 
+/**
+ * The owner's files that the conversation has changed or deleted outside the copy. Named if the copy has changes that are
+ * thrown away, or would be. Restore points of those files' folders have them.
+ */
+interface ChangedOutside {
+  changed_elsewhere?: Uncovered;
+}
+
 export type CopyClosed =
-  | { ok: true; discarded?: Discarded }
+  | ({ ok: true; discarded?: Discarded } & ChangedOutside)
   | { ok: false; reason: 'in_use'; in_use: InUse }
-  | ({ ok: false; reason: 'not_brought' } & CopyComparison);
+  | ({ ok: false; reason: 'not_brought' } & CopyComparison & ChangedOutside);

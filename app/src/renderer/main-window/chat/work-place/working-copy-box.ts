@@ -6,7 +6,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { awayText, fileNames, inUseText, openAnewText } from '../../../words/file-names.ts';
+import { awayText, elsewhereText, fileNames, inUseText, openAnewText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
@@ -133,7 +133,8 @@ async function closeCopy(discard: boolean): Promise<boolean> {
     qv2.workCopyClose(agentId, conversationId, { discard }),
   );
   if (closed?.ok) await refresh();
-  if (!closed || closed.ok) return false;
-  if (closed.reason === 'in_use') sayAside(() => inUseText(closed.in_use));
-  return closed.reason === 'not_brought';
+  if (!closed) return false;
+  if ('in_use' in closed) sayAside(() => inUseText(closed.in_use));
+  else if (closed.changed_elsewhere) sayAside(() => elsewhereText(closed.changed_elsewhere));
+  return !closed.ok && closed.reason === 'not_brought';
 }

@@ -5,11 +5,11 @@ import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { literal } from '../../../controls/panel-parts.ts';
 import { el } from '../../../shared/element.ts';
-import { awayText } from '../../../words/file-names.ts';
+import { awayText, elsewhereText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
-import { elsewhereText, lostText } from './restore-words.ts';
+import { lostText } from './restore-words.ts';
 
 const ACTS = ['recreate', 'replace', 'remove'] as const;
 /** The word beside a file that was added or deleted; a changed file has none. The key is what the restore would do. */
@@ -34,8 +34,8 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   const choice = { lists, ticks };
   // stands first, as the owner may agree without scrolling to the end
   if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
-  if (preview.deleted_elsewhere)
-    lists.append(el('p', 'restore-lost', () => elsewhereText(preview.deleted_elsewhere)));
+  if (preview.changed_elsewhere)
+    lists.append(el('p', 'restore-lost', () => elsewhereText(preview.changed_elsewhere)));
   if (preview.away) lists.append(el('p', 'restore-lost', () => awayText(preview.away)));
   for (const share of ['needed', 'maybe', 'yes'] as const) {
     const own = files.filter((file) => shareOf(file) === share);

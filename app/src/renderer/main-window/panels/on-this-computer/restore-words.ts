@@ -6,7 +6,7 @@ import {
   type RestoreResult,
   type Uncovered,
 } from '../../../../shared/records/restore.ts';
-import { awayText, fileNames, openAnewText } from '../../../words/file-names.ts';
+import { awayText, elsewhereText, fileNames, openAnewText } from '../../../words/file-names.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
 /**
@@ -24,7 +24,7 @@ export function resultText(result: RestoreResult, staying: string[] = []): strin
     failedText(result.failed, result.failed_count),
     leftText(result.changed, result.changed_count),
     lostText(result.lost),
-    elsewhereText(result.deleted_elsewhere),
+    elsewhereText(result.changed_elsewhere),
     awayText(result.away),
     result.remove_skipped && t('restore_point_newer_stay'),
     openAnewText(result.open_anew),
@@ -47,10 +47,6 @@ export const lostText = (lost?: Uncovered) =>
     lost?.count ? tf('restore_point_lost', { files: fileNames(lost) }) : '',
     lost?.more && t('restore_point_uncovered_more'),
   );
-
-/** Names files that were deleted in other folders, which have restore points of their own. */
-export const elsewhereText = (deleted?: Uncovered) =>
-  deleted ? tf('restore_point_elsewhere', { files: fileNames(deleted) }) : '';
 
 /**
  * Says that nothing has changed, or names the changed files that can't be restored. If the folder has too many files to
