@@ -95,9 +95,17 @@ test('what was asked ahead for the first view is not asked again by the page', a
   expect(platform.requests().length - before).toBe(8);
 });
 
-test('of a business that is gone nothing is asked ahead', async () => {
-  platform.answer('GET /api/agents/businesses', { body: { businesses: [] }, times: 1 });
+test('of the first requests, only that for the conversations waits for an answer', async () => {
+  let answerNow = () => {};
+  const until = new Promise<void>((resolve) => (answerNow = resolve));
+  const answerAsUsual = platform.answer('* /api/{path*}', { until });
   const before = platform.requests().length;
-  await askForFirstView();
-  expect(platform.requests().slice(before)).toHaveLength(2);
+  const asked = askForFirstView();
+  await expect.poll(() => platform.requests().length - before).toBe(7);
+  answerAsUsual();
+  answerNow();
+  await asked;
+  expect(platform.requests().slice(before + 7)).toMatchObject([
+    { path: expect.stringMatching(/conversations/) },
+  ]);
 });

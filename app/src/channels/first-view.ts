@@ -13,17 +13,17 @@ import { makeEarly } from './pass-through.ts';
 
 /** Makes the requests of the first view. Never fails, since the page repeats failed requests itself. */
 export async function askForFirstView() {
-  if (loadSessionSecret()) await withBusiness(openBusiness(), askInTurn).catch(() => {});
+  if (!loadSessionSecret()) return;
+  // not one after the other: on a slow connection, each round trip delays the first view. If the open business is gone,
+  // the platform refuses its requests, and the page makes those for another business itself.
+  await Promise.allSettled([
+    withBusiness('', () => readAccount({ early: true })),
+    listBusinesses({ early: true }),
+    withBusiness(openBusiness(), askAboutBusiness),
+  ]);
 }
 
-async function askInTurn() {
-  const early = true;
-  const [, { businesses, selected }] = await Promise.all([
-    withBusiness('', () => readAccount({ early })),
-    listBusinesses({ early }),
-  ]);
-  if (!businesses?.some(({ id }) => id === selected)) return; // the page first chooses a business that still exists
-
+async function askAboutBusiness() {
   void Promise.allSettled([
     makeEarly(agentRows['agents:operations']!()),
     makeEarly(agentRows['sidebar:get']!()),
