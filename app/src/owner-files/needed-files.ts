@@ -24,6 +24,7 @@ import { mayHaveText } from './packed-content.ts';
 import { isOfUndo, type Checkpoint } from './point-store.ts';
 import { calledBeside, namedAnew, withNameOf } from './renamed-files.ts';
 import { filtersIn } from './storage-settings.ts';
+import { isSynchronizedList } from './synchronized.ts';
 import { writtenToFit } from './written-to-fit.ts';
 
 /** A file that has changed. `saved` is the version that it gets if the change is taken back; empty if there is none. */
@@ -368,16 +369,6 @@ async function leftOfUnsaved<File extends Change>(taken: File[], _: Change[], { 
   return needed;
 }
 
-/** The list by which Nextcloud's client knows what was there at the last synchronization. */
-const SYNCHRONIZED = /(^|[/\\])\._?sync_\w+\.db(-wal|-shm)?$/;
-/**
- * How the lists of other programs begin, since the owner may give them any name: those of `mbsync`, Unison, `rclone
- * bisync`, OfflineIMAP and vdirsyncer.
- */
-const BEGINS_SYNCHRONIZED =
-  /^((Far|Master)UidValidity |(==> .* <==\n)?Unison archive |# bisync listing |OFFLINEIMAP LocalStatus |SQLite format 3.*(CREATE TABLE status \(id INTEGER PRIMARY KEY, flags |"href_a" TEXT))/s;
-const SHOWS_LIST = 4096;
-
 /**
  * Files that have got e-mails or commits from elsewhere, such as a mail server, and the lists of what was last found
  * there: by an earlier list, the next synchronization would delete the files that a restore has brought back. None when
@@ -394,12 +385,6 @@ async function fromElsewhere<File extends Change>(
   for (const file of taken)
     if (file.does === 'replace' && (await isSynchronizedList(file.present))) lists.push(file);
   return [...(await withOnlyLetters(taken)), ...fetched, ...lists];
-}
-
-async function isSynchronizedList(path: string): Promise<boolean> {
-  if (SYNCHRONIZED.test(path)) return true;
-  const beginning = await readBeginning(path, SHOWS_LIST).catch(() => Buffer.of());
-  return BEGINS_SYNCHRONIZED.test(beginning.toString('latin1'));
 }
 
 /** Files that let git store others through a program such as Git LFS: its list of them, and hooks. */
