@@ -2,14 +2,13 @@ import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { access, constants, entriesOf, stat } from '../foundation/exact-names.ts';
 import { isInside, pathBelow, realPath } from '../foundation/real-path.ts';
-import { foldersChangedBy } from '../permissions/changed-folders.ts';
+import { foldersChangedIn } from '../permissions/changed-folders.ts';
 import { commandsIn } from '../permissions/command-line.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { writesNothing } from '../permissions/named-files.ts';
 import { holdsProtectedPlace, protectionOf } from '../permissions/protected-places.ts';
 import { commitsAround } from '../permissions/repositories-around.ts';
-import { shellScripts } from '../permissions/shell-scripts.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
@@ -147,12 +146,10 @@ async function saveAndWatchOriginal(folder: string, origin: ActionOrigin, reques
  * are the folders that are saved in any case.
  */
 async function otherFolders(changedFolder: string, saved: string[], request: PolicyRequest) {
-  const { kind, command, cwd = changedFolder, dirs = [], works_in = [], access: rights, place } = request;
+  const { kind, command, cwd = changedFolder, access: rights, place } = request;
   if (!PROGRAM_KINDS.has(kind) || rights === 'read') return [];
-  const named =
-    command === undefined
-      ? [changedFolder, ...dirs, ...works_in]
-      : [command, ...shellScripts(command, cwd)].flatMap((text) => foldersChangedBy(text, cwd));
+  const startedIn = command === undefined ? [changedFolder] : []; // a command line may only read there
+  const named = [...startedIn, ...foldersChangedIn({ ...request, cwd })];
   const found: string[] = [];
   for (const path of named) {
     const inWorkFolder = await realFolder(workFolderFor(path, place));

@@ -809,7 +809,8 @@ test('what an agent deleted in an encrypted folder comes back only while that is
   expect(await refused('safe/letters/new')).toContain(`the disk at ${at('safe')} isn't connected`);
   expect(await refused('new')).toBe('');
   const run = { kind: 'run_command', agent_id: 'maya', cwd: folder };
-  expect(await refusalWhileAway({ ...run, command: 'echo offer > safe/letter' })).toContain(at('safe'));
+  fillFolder(folder, { 'save.sh': 'echo offer > safe/letter' });
+  expect(await refusalWhileAway({ ...run, command: 'sh save.sh' })).toContain(at('safe'));
   expect(await refusalWhileAway({ ...run, command: 'ls safe; echo offer > letter' })).toBe('');
 
   isOpen(true);

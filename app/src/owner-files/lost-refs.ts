@@ -8,7 +8,7 @@ import { lookAt } from '../foundation/exact-names.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
-import { foldersChangedBy } from '../permissions/changed-folders.ts';
+import { foldersChangedIn } from '../permissions/changed-folders.ts';
 import { commandsIn, type Command } from '../permissions/command-line.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { onlyReads } from '../permissions/named-files.ts';
@@ -64,12 +64,13 @@ const looks = new Map<string, { refs: NamedCommits; times: string }>();
  * has disappeared since then, or since it was last called itself, and records it for "Changes".
  */
 export async function watchRefs(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
-  const { kind, command, cwd = changedFolder, dirs = [], works_in = [], access } = request;
+  const { kind, command, cwd = changedFolder, access } = request;
   if (!PROGRAM_KINDS.has(kind) || access === 'read') return undefined;
   const commands = command === undefined ? undefined : commandsIn(command);
   if (commands?.every(({ words }) => onlyReads(words))) return undefined;
-  const named = command === undefined ? [...dirs, ...works_in] : foldersChangedBy(command, cwd);
-  const places = [changedFolder, cwd, ...named].filter(Boolean).map((folder) => realPath(folder));
+  const places = [changedFolder, cwd, ...foldersChangedIn({ ...request, cwd })]
+    .filter(Boolean)
+    .map((folder) => realPath(folder));
   // a script may also work in repositories that the command doesn't name
   const sends = commands?.some(({ words }) => words.some(({ text }) => text === 'push'));
   const shared = sends ? places.flatMap(sharedFrom) : [];

@@ -3,7 +3,7 @@ import { dirname, isAbsolute, join } from 'node:path';
 import { entriesOf, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside, pathBelow, realPath } from '../foundation/real-path.ts';
-import { foldersChangedBy } from '../permissions/changed-folders.ts';
+import { foldersChangedIn } from '../permissions/changed-folders.ts';
 import { PROGRAM_KINDS, WRITE_KINDS } from '../permissions/kind-groups.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import type { RestoreRefusal } from '../shared/records/restore.ts';
@@ -95,9 +95,10 @@ export async function disksKnownInside(folder: string): Promise<string[]> {
  * folder or unplugged a disk, an empty folder is often left in its place. What is written there isn't encrypted, and the
  * folder can't be opened again, or hides it.
  */
-export async function refusalWhileAway({ kind, path, cwd, command }: PolicyRequest): Promise<string> {
+export async function refusalWhileAway(request: PolicyRequest): Promise<string> {
+  const { kind, path, cwd } = request;
   const places = PROGRAM_KINDS.has(kind)
-    ? [cwd, ...(command !== undefined && cwd ? foldersChangedBy(command, cwd) : [])]
+    ? [cwd, ...foldersChangedIn(request)]
     : [WRITE_KINDS.has(kind) ? path : undefined];
   for (const target of places) {
     if (!target || !isAbsolute(target)) continue;

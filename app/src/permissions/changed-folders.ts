@@ -2,11 +2,13 @@
 // runs. Leaves out folders that are only read: "ls ../photos" must not wait for a copy of all photos.
 import { dirname } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
+import type { PolicyRequest } from '../shared/records/permission.ts';
 import { entersFolder, foldersOf, MOST_CHARACTERS } from './command-guard.ts';
 import { commandsIn, type Command, type Word } from './command-line.ts';
 import { NO_FILE, onlyReads, placesIn, withFitting } from './named-files.ts';
 import { repositoriesAround } from './repositories-around.ts';
 import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
+import { shellScripts } from './shell-scripts.ts';
 
 const names = (list: string) => new Set(list.split(/\s+/));
 /**
@@ -47,6 +49,15 @@ const TAKES_CODE = /^-(\w*[ceE]|-eval)?$/;
 /** Code that matches none of these words only reads. */
 const CODE_WRITES =
   /write|save|remove|delete|unlink|rename|replace|move|copy|rmtree|\brm|truncate|chmod|execute|to_\w+\(|['"][wax]b?\+?['"]/i;
+
+/**
+ * The folders in which an action's program plainly works or writes, besides the one in which it is started: those that
+ * its command line names, or a script that this runs, or those that another AI program or a tool is given.
+ */
+export const foldersChangedIn = ({ command, cwd = '', dirs = [], works_in = [] }: PolicyRequest) =>
+  command === undefined
+    ? [...dirs, ...works_in]
+    : [command, ...shellScripts(command, cwd)].flatMap((text) => foldersChangedBy(text, cwd));
 
 /** The existing folders that a command changes, or in which it changes a file. Empty if it only reads. */
 export function foldersChangedBy(command: string, cwd: string): string[] {
