@@ -82,7 +82,7 @@ test('changes show line by line, remarks leave as one message, a file is undone,
   await app.platform.queueAction({ ...asked, conversation_id }).outcome;
   fillFolder(folder, { currency: 'EUR' });
   await fileRow(app, 'price').locator('.wd-undo').click();
-  await app.text('#activity-text').toMatch(/changed again since: .*currency.*Check that they still fit/);
+  await app.text('#activity-text').toMatch(/also changed these files: .*currency.*Check that they still fit/);
 
   await openAgent(app, 'agent-iris');
   await app.text('#work-bar').toBe('The whole computer');

@@ -99,6 +99,7 @@ async function saveAndWatch(
   const who = {
     owner_id,
     conversation_id: origin.conversation_id,
+    run_id: origin.run_id,
     goesOn: goes_on,
     worksInCopy,
     needsOneName: needsOneName(command, cwd),

@@ -88,7 +88,7 @@ export async function isAsLeft({
 }
 
 export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
-  if (!whose.conversation) return []; // otherwise all of the log's rows without a conversation would be found
+  if (!whose.conversation && !whose.run) return [];
   await catchUp(whose.conversation);
   const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
@@ -184,14 +184,20 @@ async function savedBeside({ owner }: Whose): Promise<(file: ChangedFile) => boo
   return ({ place, at }) => all.has(`${place} ${at}`);
 }
 
-async function writes({ owner, conversation }: Whose): Promise<Change[]> {
+/** Whether a conversation's agent has done something, or the run of a trigger if there is no conversation. */
+const isOf = (
+  { conversation, run }: Whose,
+  doer: { conversation_id?: string; run_id?: string | undefined },
+) => doer.conversation_id === conversation && (conversation !== '' || doer.run_id === run);
+
+async function writes(whose: Whose): Promise<Change[]> {
   const rows = await log.newestRows(
     Infinity,
-    ({ conversation_id, owner_id, saved_path, ...row }) =>
-      conversation_id === conversation &&
-      (!owner_id || owner_id === owner) &&
+    (row) =>
+      isOf(whose, row) &&
+      (!row.owner_id || row.owner_id === whose.owner) &&
       log.mayHaveWritten(row) &&
-      Boolean(saved_path),
+      Boolean(row.saved_path),
   );
   const done = await Promise.all(rows.map(hasWritten));
   return rows.flatMap((row, index) => {
@@ -218,17 +224,17 @@ export const versionsOf = ({ at, saved_path = '', resolved_path, created_new, ..
 const hasWritten = async ({ outcome_unknown, resolved_path = '', sha256_before = '' }: ActivityRow) =>
   !outcome_unknown || (await sha256File(resolved_path)) !== sha256_before;
 
-async function changesByPrograms({ owner, conversation }: Whose): Promise<Change[]> {
+async function changesByPrograms(whose: Whose): Promise<Change[]> {
   const all = await changesSince(
     0,
-    ({ owner_id, conversation_id = conversation }) => owner_id === owner && conversation_id === conversation,
+    (step) => step.owner_id === whose.owner && (step.conversation_id === undefined || isOf(whose, step)),
   );
   const inRepositories = await mapFewAtOnce(4, all, settingsLost);
   const ofFiles: Change[] = all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
     files.map(({ rel, was, now, earlier = '', held, undone, wasOpen: wentOn = false, wasSaved = false }) => ({
       at,
       point,
-      by: conversation_id ? 'program' : 'owner',
+      by: conversation_id === undefined ? 'owner' : 'program',
       path: join(folder, rel),
       place: join(folder, rel),
       created: !was,
@@ -238,7 +244,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
       doubtful: beside || wasSaved,
       wasOpen: Boolean(held),
       wentOn,
-      undone: undone === true || undone === conversation,
+      undone: undone === true || undone === whose.conversation,
     })),
   );
   return [...ofFiles, ...inRepositories.flat()];

@@ -142,15 +142,25 @@ test('undoing one conversation’s change keeps another’s on its list, and wha
   expect(readFolder(folder)).toEqual({ list: 'rye, by Maya, by the owner' });
 });
 
-test('undoing a change names the files that the agent changed together with it and that stay as somebody left them', async () => {
-  const { folder, at } = await makePlace({ prices: 'rye 10', labels: 'old', settings: 'tax no' });
-  await agentRuns(folder, () => fillFolder(folder, { prices: 'rye 12', labels: 'new', settings: 'tax yes' }));
-  fillFolder(folder, { prices: 'rye 12, oat 20' });
-  expect(await undo(talk, at('settings'))).toMatchObject({
-    ok: true,
-    changed_together: { names: ['prices'], count: 1 },
-  });
-});
+test.each([
+  ['in a conversation', 'talk'],
+  ['in the run of a trigger', ''],
+])(
+  'undoing one change names the files in which the agent’s others remain, %s',
+  async (_, conversation_id) => {
+    const saved = { open: 'INV-1\nINV-2\n', paid: 'INV-0\n', back: 'old', other: 'old' };
+    const { folder, at } = await makePlace(saved);
+    const inRun = { run_id: 'booking', conversation_id };
+    await agentWrites(at('other'), 'new', { run_id: 'another', conversation_id: 'another' });
+    await agentWrites(at('paid'), 'INV-0\nINV-1\n', inRun);
+    const [row] = await log.list();
+    await agentRuns(folder, () => fillFolder(folder, { open: 'INV-2\n', back: 'new', made: 'new' }), inRun);
+    fillFolder(folder, { back: 'old', made: 'newer' });
+    const undone = conversation_id ? await undo(talk, at('paid')) : await undoRow(row!.id);
+    const changed_together = { names: ['made', 'open'], count: 2 };
+    expect(undone).toMatchObject({ ok: true, changed_together });
+  },
+);
 
 test('undoing a file that took the place of a link puts the link back', async () => {
   const saved = { page: 'old', start: { link: 'page' } };

@@ -2,11 +2,11 @@
  * The files that a conversation changed. The activity log has what its agent wrote. What the agent's programs changed
  * is found by comparing folders.
  */
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { diffLines } from '../foundation/line-difference.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { WorkChange, WorkChanges, WorkDifference } from '../shared/records/work.ts';
-import { changedFiles, isAsLeft } from './changed-files.ts';
+import { changedFiles, isAsLeft, type ChangedFile } from './changed-files.ts';
 import { asOwnerHadIt, compare, MOST, shownPart, changedFile } from './changed-lines.ts';
 import { lostRefs } from './lost-refs.ts';
 import { placeOf, workingFolder, type Whose } from './place-record.ts';
@@ -17,11 +17,9 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
   const folder = workingFolder(placeOf(whose));
   const files: WorkChange[] = [];
   let more = false;
-  for (const known of await changedFiles(whose)) {
-    if (folder && known.place === join(folder, NOTES)) continue;
-    const file = await asOwnerHadIt(known);
-    const { status, added, removed, binary, unknown, same } = await compare(file);
-    if (same || (file.created && status === 'deleted')) continue;
+  for await (const { file, status, added, removed, binary, unknown } of differing(
+    await changedFiles(whose),
+  )) {
     more = files.length === MOST.files;
     if (more) break;
     const name = (folder && pathBelow(folder, file.place)) || file.path;
@@ -39,6 +37,16 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
   files.sort((a, b) => a.name.localeCompare(b.name));
   const sumOf = (lines: 'added' | 'removed') => files.reduce((sum, file) => sum + file[lines], 0);
   return { folder, files, more, added: sumOf('added'), removed: sumOf('removed') };
+}
+
+/** Those of the changed files that differ from what they were before, except agents' notes. */
+export async function* differing(changed: ChangedFile[]) {
+  for (const known of changed) {
+    if (known.place.endsWith(join(sep, NOTES))) continue;
+    const file = await asOwnerHadIt(known);
+    const compared = await compare(file);
+    if (!compared.same && !(file.created && compared.status === 'deleted')) yield { file, ...compared };
+  }
 }
 
 /** The changed lines of a file, by the id of its change or its path; null if the conversation didn't change it. */

@@ -13,6 +13,8 @@ export interface Whose {
   owner: string;
   agent: string;
   conversation: string;
+  /** For a run without a conversation, as triggers start them: the run's id. */
+  run?: string | undefined;
 }
 
 /** The folder and files that a conversation works with. All paths are real paths. */

@@ -110,6 +110,8 @@ export interface StepChanges {
   owner_id: string;
   /** The conversation whose agent made the changes; missing for an undo or a restore by the owner. */
   conversation_id?: string;
+  /** The agent's run; missing in older records. */
+  run_id?: string | undefined;
   /** The id of the newest restore point from before the changes; missing in older records, and if there is none. */
   point?: string | undefined;
   /** Somebody else than the agent may have made some of these changes. */

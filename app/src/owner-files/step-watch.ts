@@ -131,7 +131,7 @@ export async function watchStep(
   folder: string,
   who: Pick<
     Step,
-    'owner_id' | 'conversation_id' | 'goesOn' | 'needsOneName' | 'bringsOthersWork' | 'worksInCopy'
+    'owner_id' | 'conversation_id' | 'run_id' | 'goesOn' | 'needsOneName' | 'bringsOthersWork' | 'worksInCopy'
   >,
   point?: { id: string; at_ms: number; isNew?: boolean },
   saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,

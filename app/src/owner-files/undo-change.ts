@@ -22,6 +22,7 @@ import * as log from './activity-log.ts';
 import { movedFromUnsaved } from './agents-changes.ts';
 import { type ChangedFile, changedFiles, isAsLeft, isState, versionsOf } from './changed-files.ts';
 import { asOwnerHadIt, changedFile, isOther } from './changed-lines.ts';
+import { differing } from './conversation-changes.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { hasEncryptedName } from './encrypted-names.ts';
 import { restoredTogether } from './file-sets.ts';
@@ -160,16 +161,20 @@ async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promis
   return { ...answer, ways };
 }
 
-/** The files that an agent's command changed together with this one, and on which others have worked since. */
-async function changedTogether({ id, at, byProgram }: ChangedFile, whose: Whose) {
+/**
+ * Names the other files that the same agent has changed and that stay so, those first that it changed at nearly the same
+ * time: it may have moved lines between two files, for example, and these are in neither if only one is undone.
+ */
+async function changedTogether({ place, at }: Pick<ChangedFile, 'place' | 'at'>, whose: Whose) {
+  const others = (await changedFiles(whose)).filter((other) => other.place !== place);
+  others.sort((a, b) => Math.abs(a.at - at) - Math.abs(b.at - at));
   const names: string[] = [];
-  let count = 0;
-  for (const other of byProgram ? await changedFiles(whose) : []) {
-    if (other.at !== at || other.id === id || other.left === null || (await isAsLeft(other))) continue;
-    if (!(await isThere(other.place))) continue;
-    if (++count <= MOST_NAMED) names.push(basename(other.place));
+  for await (const { file } of differing(others)) {
+    const count = names.length;
+    if (count === MOST_NAMED) return { changed_together: { names, count, more: true as const } };
+    names.push(basename(file.place));
   }
-  return count ? { changed_together: { names, count } } : {};
+  return names.length ? { changed_together: { names, count: names.length } } : {};
 }
 
 /** Undoes a write by its row in the activity log; with `force` even if the owner's work may be lost with it. */
@@ -177,14 +182,14 @@ export async function undoRow(id: string, { force = false } = {}): Promise<WorkU
   const [row] = await log.newestRows(1, (other) => other.id === id);
   if (row?.undo_id && !row.undone_at) return undoTogether(row.undo_id, force);
   // the owner's own undos have no run, and can always be taken back
-  if (row?.run_id && row.saved_path && !row.undone_at && !force) {
-    const { owner_id = '', agent_id = '', conversation_id = '' } = row;
-    const whose = { owner: owner_id, agent: agent_id, conversation: conversation_id };
-    const write = versionsOf(row);
-    const file = conversation_id ? await changedFile(whose, write.place) : { ...write, id: write.path };
-    if (file && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
-  }
-  return log.undo(id, { force });
+  if (!row?.run_id || !row.saved_path || row.undone_at) return log.undo(id, { force });
+  const { owner_id = '', agent_id = '', conversation_id = '', run_id } = row;
+  const whose = { owner: owner_id, agent: agent_id, conversation: conversation_id, run: run_id };
+  const write = versionsOf(row);
+  const file = force ? undefined : await changedFile(whose, write.place);
+  if (file && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
+  const answer = await log.undo(id, { force });
+  return answer.ok ? { ...answer, ...(await changedTogether(write, whose)) } : answer;
 }
 
 /** Takes back all rows of one undo, the newest first: a moved file would otherwise be at neither of its places. */

@@ -17,6 +17,7 @@ export const MOMENT_MS = 2000;
 export interface Step {
   owner_id: string;
   conversation_id: string;
+  run_id?: string;
   /** The id of the restore point taken before this step; empty if there is none. */
   point: string;
   /**

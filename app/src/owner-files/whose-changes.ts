@@ -83,7 +83,7 @@ export async function noteFor(
   { moved, unlinked, served }: { moved: Set<string>; unlinked: Map<string, string>; served: Served },
   more: More,
 ) {
-  const { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, goesOn } = step;
+  const { owner_id, conversation_id, run_id, point, beganAt, before, seen, ran, sawOthers, goesOn } = step;
   const { isInBackground, worksInCopy } = step;
   const files = [];
   const places = changes.map(({ rel }) => join(it.folder, rel));
@@ -198,7 +198,7 @@ export async function noteFor(
   const doubtful = files.filter(isDoubtful);
   for (const file of doubtful) if (file.now) it.doubtful.add(file.rel);
   const began = isInBackground ? undefined : beganAt;
-  const who = { began, folder: it.folder, owner_id, conversation_id, point: pointsOf(step)[0] };
+  const who = { began, folder: it.folder, owner_id, conversation_id, run_id, point: pointsOf(step)[0] };
   const own = files.filter((file) => !isDoubtful(file));
   const [ofOwn, ofDoubtful] = beside
     ? [{}, more]

@@ -1,6 +1,9 @@
 import { MOST_NAMED, type InUse, type Uncovered } from '../../shared/records/restore.ts';
+import type { WorkUndone } from '../../shared/records/work.ts';
 import { inOwnDirection, isolate } from './isolate.ts';
 import { t, tf } from './lookup.ts';
+
+type Undone = Extract<WorkUndone, { ok: true }>;
 
 /** A list of file names for a sentence, with "…" for those not named. */
 export function fileNames({ names, count, more }: Uncovered): string {
@@ -32,3 +35,15 @@ export const openAnewText = (files?: InUse) =>
         files: fileNames(files),
       })
     : '';
+
+/** What the owner has to do or check after an undo; usually empty. */
+export const afterUndoText = ({
+  open_anew,
+  changed_together,
+}: Pick<Undone, 'open_anew' | 'changed_together'>) =>
+  [
+    openAnewText(open_anew),
+    changed_together ? tf('work_changed_together', { files: fileNames(changed_together) }) : '',
+  ]
+    .filter(Boolean)
+    .join('\n');

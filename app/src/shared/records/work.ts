@@ -81,10 +81,7 @@ interface AfterUndo {
   undo_id?: string;
   /** The agent had moved the file here, and it is back at its old place, `saved_path`. */
   moved_back?: true;
-  /**
-   * Files that the agent's command changed together with this one, and that stay, since others have worked on them. They
-   * may have been made to fit it.
-   */
+  /** Other files that the agent has changed, and that stay so. They may only fit its version of this one. */
   changed_together?: Uncovered;
 }
 

@@ -7,7 +7,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { fileNames, openAnewText } from '../../../words/file-names.ts';
+import { afterUndoText } from '../../../words/file-names.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
 import { inOwnDirection, isolate } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
@@ -126,13 +126,10 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
 }
 
 /** What the owner has to know, do or check after an undo; usually empty. */
-function adviceAfter(path: string, { saved_path, moved_back, open_anew, changed_together }: Undone): string {
+function adviceAfter(path: string, undone: Undone): string {
+  const { saved_path, moved_back } = undone;
   const isElsewhere = moved_back || nameIn(saved_path) !== nameIn(path);
-  return [
-    isElsewhere ? tf('saved_to', { path: inOwnDirection(saved_path) }) : '',
-    openAnewText(open_anew),
-    changed_together ? tf('work_changed_together', { files: fileNames(changed_together) }) : '',
-  ]
+  return [isElsewhere ? tf('saved_to', { path: inOwnDirection(saved_path) }) : '', afterUndoText(undone)]
     .filter(Boolean)
     .join('\n');
 }
