@@ -14,6 +14,7 @@ import type {
 } from '../shared/records/restore.ts';
 import { record } from './activity-log.ts';
 import { keepForAnswer } from './lasting-points.ts';
+import type { Course } from './put-back.ts';
 import { preview, restore } from './restore-points.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 
@@ -24,6 +25,8 @@ interface CutRestore {
   folder: string;
   confirmed?: ConfirmedFile[] | undefined;
   planned: FileChange[];
+  /** The id of the restore point that undoes this restore. Missing in older records. */
+  undo?: string;
 }
 
 /**
@@ -31,14 +34,14 @@ interface CutRestore {
  * the versions that the owner saw.
  */
 export const cutRestores = leftovers<CutRestore>('restore', async (begun) => {
-  const { id, owner_id, folder, confirmed, planned } = begun;
+  const { id, owner_id, folder, confirmed, planned, undo } = begun;
   await Promise.all([partFiles.clear(), filesAside.clear()]);
   const files: FileChange[] = [];
   for (const change of planned)
     if (isSameState(await stateNow(join(folder, change.rel)), change.now)) files.push(change);
   // otherwise the files that were already restored would count as the owner's own work
   if (files.length) await noteChanges({ folder, owner_id, files });
-  await restoreForOwner(id, confirmed, owner_id);
+  await restoreForOwner(id, confirmed, owner_id, undo);
 });
 
 /** What the owner is asked about before a restore. */
@@ -51,12 +54,13 @@ export async function restoreForOwner(
   id: string,
   confirmed?: ConfirmedFile[],
   owner_id = loadConfig().owner_id ?? '',
+  undo?: string,
 ): Promise<RestoreResult | RestoreRefusal> {
   let note: Note<CutRestore> | undefined;
   try {
-    const result = await restore(id, confirmed, (folder, planned) => {
-      note = cutRestores.note({ id, owner_id, folder, confirmed, planned });
-    });
+    const begins: Course['begins'] = (folder, planned, undo) =>
+      void (note = cutRestores.note({ id, owner_id, folder, confirmed, planned, undo }));
+    const result = await restore(id, confirmed, { begins, undo });
     // a restore that partly failed is logged too, since it changed the folder
     if (!('reason' in result) && (result.ok || result.came_back || result.removed))
       await record(restoreEntry(result, owner_id));

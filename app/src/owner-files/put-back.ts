@@ -36,7 +36,7 @@ import {
   writePoint,
   type Checkpoint,
 } from './point-store.ts';
-import { endSaving, saveRest } from './late-copies.ts';
+import { addCopied, endSaving, saveRest } from './late-copies.ts';
 import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
 import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners.ts';
@@ -62,7 +62,12 @@ const MOST_AT_ONCE = 3;
 /** How often the restore's changes are recorded. After a crash, unrecorded ones would count as the owner's work. */
 const NOTED_MS = 1000;
 
-export type Begins = (folder: string, planned: FileChange[]) => void;
+export interface Course {
+  /** Called before files change, except those that had to go to make room. `undo`: the point that undoes the restore. */
+  begins?(folder: string, planned: FileChange[], undo: string): void;
+  /** If this restore was cut off and continues: the point that undoes it. */
+  undo?: string | undefined;
+}
 
 /**
  * Brings back a restore point's files. Overwrites all present ones, or with `confirmed` only those that the owner
@@ -71,11 +76,11 @@ export type Begins = (folder: string, planned: FileChange[]) => void;
 export async function putBack(
   target: Restorable,
   confirmed?: ConfirmedFile[],
-  begins?: Begins,
+  course?: Course,
 ): Promise<RestoreResult> {
   const undo = { id: '' };
   try {
-    const result = await putBackFiles(target, undo, confirmed, begins);
+    const result = await putBackFiles(target, undo, confirmed, course);
     await endSaving(undo.id);
     const isUndoable = (await readPoint(undo.id))?.covered;
     return { ...result, ...(isUndoable && { undo_point: undo.id }) };
@@ -89,7 +94,7 @@ async function putBackFiles(
   target: Restorable,
   undo: { id: string },
   confirmed?: ConfirmedFile[],
-  begins?: Begins,
+  course: Course = {},
 ): Promise<RestoreResult> {
   const { point, folder } = target;
   const agreed = confirmed && new Map(confirmed.map((file) => [file.rel, file]));
@@ -114,7 +119,9 @@ async function putBackFiles(
     if (does === 'remove') await removeEmptiedFolders(target, change.rel);
     done[does === 'remove' ? 'removed' : 'came_back']++;
   }
-  const untilNow = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
+  const untilNow = await undoPointFor(target, confirmed && course.undo).catch(
+    tell('the undo point of a restore was not taken'),
+  );
   const { files, databases, newer, ownModes, ownDates, ...plan } = await planRestore(
     target,
     (rel, comesNewer) => agreed !== undefined && (comesNewer || agreed.get(rel)?.keep === true),
@@ -126,12 +133,12 @@ async function putBackFiles(
   }
   const filled = foldersAbove(newer.keys());
   const copyOf = (rel: string) => newer.get(rel) ?? savedCopy(point.id, rel);
-  if (begins) {
+  if (course.begins) {
     const planned = await mapFewAtOnce(MOST_AT_ONCE, files, async ({ rel, does }) => {
       const now = does === 'remove' ? null : await stateNow(copyOf(rel));
       return { rel, was: await stateNow(join(folder, rel)), now };
     });
-    begins(folder, planned);
+    course.begins(folder, planned, undo.id);
   }
 
   /** Whether a file may be changed. Ask just before each change: the owner may save it during a long restore. */
@@ -368,17 +375,21 @@ async function putBackFiles(
 }
 
 /**
- * Takes a new restore point, to undo this restore. Needed even for an undo: the owner may have worked since. Undefined
- * if the folder couldn't be saved.
+ * Takes a new restore point, to undo this restore. Needed even for an undo: the owner may have worked since. But a
+ * restore that was cut off continues with its `earlier` one: in the half restored folder, moved files may be at neither
+ * place. Undefined if the folder couldn't be saved.
  */
-async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint | undefined> {
-  const taken = await takePoint({
-    folder,
-    reason: undoOf(point.id),
-    runId: `restore_${point.id}`,
-    ownerId: point.owner_id,
-    ...(point.only && { only: point.only }),
-  });
+async function undoPointFor({ point, folder }: Restorable, earlier = ''): Promise<Checkpoint | undefined> {
+  await addCopied(earlier);
+  const taken =
+    (await readPoint(earlier)) ??
+    (await takePoint({
+      folder,
+      reason: undoOf(point.id),
+      runId: `restore_${point.id}`,
+      ownerId: point.owner_id,
+      ...(point.only && { only: point.only }),
+    }));
   if (!taken.covered && !taken.rest?.length) return undefined;
   return withBroughtBack(taken, allOf(point));
 }

@@ -552,6 +552,8 @@ test('the next start ends a restore that was cut off, but for what the owner has
   expect(readFolder(folder)).toEqual({ page: 'old', gone: 'old', list: 'my list' });
   const yours = (await planOf(undoPoint)).filter((file) => file.yours);
   expect(yours.map(({ rel }) => rel)).toEqual(['list']);
+  // only one restore point undoes the restore, the one from before it began
+  expect(await newest()).toBe(undoPoint);
 });
 
 test.each([

@@ -19,7 +19,7 @@ import { inUse } from './files-in-use.ts';
 import { settleOpenDatabases } from './open-files.ts';
 import { takePoint, uncoveredIn } from './point-copies.ts';
 import * as store from './point-store.ts';
-import { putBack, type Begins } from './put-back.ts';
+import { putBack, type Course } from './put-back.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { realFolder } from './deleted-folder.ts';
 import { holdsWork, removeOldPoints, sweepPoints } from './lasting-points.ts';
@@ -158,14 +158,13 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
 }
 
 /**
- * Takes a restore point by which the restore can be undone, calls `begins`, then restores the folder. `confirmed` are
- * the owner's decisions in the preview. If they are given, only those present files are lost that the owner has agreed
- * to lose.
+ * Takes a restore point by which the restore can be undone, then restores the folder. `confirmed` are the owner's
+ * decisions in the preview. If they are given, only those present files are lost that the owner has agreed to lose.
  */
 export async function restore(
   id: string,
   confirmed?: ConfirmedFile[],
-  begins?: Begins,
+  course?: Course,
 ): Promise<RestoreResult | RestoreRefusal> {
   const result = await store.usingPoints('restore', async (): Promise<RestoreResult | RestoreRefusal> => {
     const point = await store.readPoint(id);
@@ -177,7 +176,7 @@ export async function restore(
       const { folder } = target;
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
       await mkdir(folder, { recursive: true, mode: 0o700 }); // an agent may have deleted the whole folder
-      return withFoldersOpen(folder, foldersOf(target), () => putBackUnlessInUse(target, confirmed, begins));
+      return withFoldersOpen(folder, foldersOf(target), () => putBackUnlessInUse(target, confirmed, course));
     };
     return folderTurns.take([place], () => keepingDisks(place, restoreInTurn));
   });
@@ -185,7 +184,7 @@ export async function restore(
   return result;
 }
 
-async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[], begins?: Begins) {
+async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[], course?: Course) {
   const saved = new Set(target.point.manifest);
   const chosen = (confirmed ?? []).filter(({ keep }) => !keep);
   const in_use = await inUse(
@@ -193,7 +192,7 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
     chosen.map(({ rel }) => ({ rel, does: saved.has(rel) ? 'replace' : 'remove' })),
   );
   if (in_use) return { ok: false, reason: 'in_use', in_use } as const;
-  return putBack(target, confirmed, begins);
+  return putBack(target, confirmed, course);
 }
 
 /** Resolves when all restores have ended, since quitting would cut them short; undefined if none is running. */
