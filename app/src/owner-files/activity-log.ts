@@ -114,9 +114,10 @@ export function undo(
       const was = await stateNow(place);
       const { done, ...answer } = await takeBack({ ...row, saved_path }, force);
       if (!answer.ok) return answer;
-      // if the owner undoes an earlier undo, the agent's change is there again, so the list of the conversation's
-      // changes has to show it again
-      if (row.answer === 'undo')
+      // If the owner undoes an earlier undo, the agent's change is there again, so the list of the conversation's
+      // changes has to show it again. And what is taken back after it was brought from a private copy can be brought
+      // again.
+      if (row.decided_by === 'owner' && !row.run_id)
         await noteChanges({
           folder: dirname(place),
           owner_id: row.owner_id ?? '',

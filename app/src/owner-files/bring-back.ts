@@ -131,7 +131,8 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   }
   changePlaces(({ places }) => {
     const place = places[placeKey(whose)];
-    if (place) place.copy = { ...copy, start: Object.fromEntries(start) };
+    const brought = { ...copy.brought, ...Object.fromEntries(answer.done.map((rel) => [rel, Date.now()])) };
+    if (place) place.copy = { ...copy, start: Object.fromEntries(start), brought };
   });
   const open_in_copy = await usedInCopy(copy);
   const open_anew = await toOpenAnew(

@@ -7,6 +7,7 @@ import { lstat, readlink } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { pathBelow } from '../foundation/real-path.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import { besideJournal, filledJournals, haveSameContent, isDatabase, withScratch } from './databases.ts';
@@ -16,9 +17,12 @@ import { refuse, type WorkCopy } from './place-record.ts';
 import { copyDatabase } from './point-copies.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
 import { disksAway, disksKnownInside } from './restorable.ts';
+import { changesSince, isStill, type FileState, type StepChanges } from './step-changes.ts';
 
 const LINK = 'leads to ';
 const EMPTY_FOLDER = 'empty folder';
+/** Stands for the version of a file on which somebody has worked since it was taken back. */
+const TAKEN_BACK = 'taken back';
 
 /** A digest, a large file's size and time, a link's target or `EMPTY_FOLDER`. "" if unreadable, undefined if gone. */
 export type Version = string | undefined;
@@ -66,6 +70,9 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   const present = new Map(Object.entries(now.versions));
   // if the folder is gone, every file of the copy is new
   const start = new Map((await realFolder(folder)) ? Object.entries(copy.start) : []);
+  for (const [rel, version] of start.size ? await takenBack(copy, folder) : [])
+    if (version === undefined) start.delete(rel);
+    else start.set(rel, version);
 
   /**
    * Folders that had files when copy and folder were last equal. One that is empty by now isn't new: the owner may have
@@ -113,6 +120,28 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   for (const rel of now.repositories)
     if (!copy.branch || rel !== '.git') changes.push({ rel, list: 'other' });
   return changes.sort((a, b) => (a.rel < b.rel ? -1 : 1));
+}
+
+/**
+ * The files that were brought to the folder, and that a restore or undo there has taken back since, with the versions
+ * that they then had. The copy's changes are missing in the folder again, so these versions are the last common ones.
+ */
+async function takenBack({ brought = {} }: WorkCopy, folder: string): Promise<Map<string, Version>> {
+  const left = new Map<string, FileState>();
+  const times = Object.values(brought);
+  const isOwners = ({ conversation_id }: Pick<StepChanges, 'conversation_id'>) =>
+    conversation_id === undefined;
+  for (const step of times.length ? await changesSince(Math.min(...times), isOwners) : [])
+    for (const { rel, now } of step.files) {
+      const name = asName(pathBelow(folder, join(step.folder, rel)));
+      if (step.at > (brought[name] ?? Infinity)) left.set(name, now);
+    }
+  const versions = new Map<string, Version>();
+  for (const [rel, state] of left) {
+    const place = join(folder, rel);
+    versions.set(rel, (await isStill(place, state)) ? await versionAt(place) : TAKEN_BACK);
+  }
+  return versions;
 }
 
 /**

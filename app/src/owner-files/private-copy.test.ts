@@ -253,6 +253,33 @@ test('a restore takes back unasked what came from a copy, also a file that was o
   expect(readFolder(folder)).toEqual({ plan: 'for Monday', prices: 'rye 3' });
 });
 
+test('what was brought and then taken back is offered again, and the copy stays open until it is there', async () => {
+  const saved = { home: 'Home', old: 'old', list: 'rye' };
+  const { folder, at } = await makePlace(saved);
+  const { path } = await openCopy(talk);
+  const made = { home: 'Home, about', about: 'About us', contact: 'Call us', list: 'rye, oat' };
+  rmSync(join(path, 'old'));
+  fillFolder(path, made);
+  await bringBack(talk);
+  const [point] = await points.list();
+  const plan = await points.preview(point!.id);
+  await points.restore(point!.id, plan.ok ? plan.files : []);
+  expect(readFolder(folder)).toEqual(saved);
+  fillFolder(folder, { list: 'rye, spelt' });
+  fillFolder(path, { about: 'About us all' });
+  const offered = { bring: ['about', 'contact', 'home'], remove: ['old'], both: ['list'] };
+  expect(await closeCopy(talk)).toMatchObject({ ok: false, reason: 'not_brought', ...offered });
+  await bringBack(talk, { take: ['list'] });
+  expect(readFolder(folder)).toEqual({ ...made, about: 'About us all' });
+
+  const brought = (await log.list()).find(({ saved_path }) => saved_path === at('contact'));
+  await log.undo(brought!.id);
+  expect(await copyState(talk)).toMatchObject({ bring: ['contact'], remove: [], both: [] });
+  await bringBack(talk);
+  fillFolder(folder, { home: 'by the owner' });
+  expect(await closeCopy(talk)).toMatchObject({ ok: true });
+});
+
 test('a picture that the copy has renamed stays also under the name by which the owner’s page calls it', async () => {
   const owners = { 'IMG_1.jpg': 'the oven', 'old/mill.jpg': 'the mill' };
   const { folder } = await makePlace({ page: 'IMG_1.jpg old/mill.jpg', ...owners });
