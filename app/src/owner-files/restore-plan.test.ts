@@ -714,6 +714,9 @@ test('a newer price list that the owner unpacked is asked about, also if it has 
 
 test('letters that an agent has numbered anew are asked about if a new one has the last number by now', async () => {
   const { at, folder, agentRuns, planOf, newest } = await setUp({ 1: 'mill', 2: 'bank', 3: 'shop' });
+  // they came within a moment, so that "1" and "2" seem to have their old sizes and times afterwards
+  const now = Math.floor(Date.now() / 1000);
+  for (const [letter, ms] of [0.1, 0.7, 1.3].entries()) utimesSync(at(`${letter + 1}`), now, now + ms / 1000);
   await agentRuns(() => {
     renameSync(at('2'), at('1'));
     renameSync(at('3'), at('2'));
