@@ -26,6 +26,27 @@ const MAKES_COMMITS = /^(commit|cherry-pick|revert)\b/;
 /** Where Mercurial, Subversion, Fossil, Bazaar, Jujutsu, Pijul and Darcs note what is checked out. */
 const OTHER_CHECKOUT = /^(\.hg|\.svn|\.fslckout|_FOSSIL_|\.bzr|\.jj|\.pijul|_darcs)$/;
 
+interface Since {
+  folder: string;
+  point: Pick<Checkpoint, 'id' | 'at_ms' | 'repositories'>;
+}
+
+/** What others have committed and an agent has brought into a checkout since a restore point. */
+export interface Fetched {
+  /** The folder in which the files are checked out. */
+  tree: string;
+  /** Git's own folder for it. */
+  data: string;
+  /** The commit that was checked out before. */
+  had: string;
+  /** The branch or commit that is checked out after the restore. */
+  tip: string;
+  /** The paths of files that these commits have changed. */
+  changed: Set<string>;
+  /** The paths of files that commits made here since have changed, or a merge that isn't finished. */
+  changedHere: Set<string>;
+}
+
 /**
  * A restore would take back the changes `taken`, and leave the changes `staying`. Returns those in `taken` that came
  * with commits made elsewhere, such as a colleague's, if these commits are still checked out after the restore. It may
@@ -34,9 +55,18 @@ const OTHER_CHECKOUT = /^(\.hg|\.svn|\.fslckout|_FOSSIL_|\.bzr|\.jj|\.pijul|_dar
 export async function withFetchedCommits<File extends TwoVersions>(
   taken: File[],
   staying: TwoVersions[],
-  { point, folder }: { point: Pick<Checkpoint, 'id' | 'at_ms' | 'repositories'>; folder: string },
+  since: Since,
 ): Promise<File[]> {
-  const changed = new Set<string>();
+  const all = await fetchedCommits(taken, since);
+  const changed = new Set(await changedWithCheckouts(since.folder, staying, since.point.at_ms));
+  return taken.filter(
+    ({ present }) => changed.has(present) || all.some((fetched) => fetched.changed.has(present)),
+  );
+}
+
+/** The commits made elsewhere that are still checked out after a restore which takes back the changes `taken`. */
+export async function fetchedCommits(taken: TwoVersions[], { point, folder }: Since): Promise<Fetched[]> {
+  const found: Fetched[] = [];
   const places = new Set(taken.map(({ present }) => present));
   const inside = (point.repositories ?? []).map((rel) => dirname(join(folder, rel)));
   for (const place of new Set(taken.length ? [folder, ...inside] : [])) {
@@ -48,13 +78,25 @@ export async function withFetchedCommits<File extends TwoVersions>(
     if (!tree || (isBack && !branch)) continue;
     // counts the commits of an unfinished merge too, since the owner may still finish it
     const isMerging = !isBack && (await isThere(join(data, 'MERGE_HEAD')));
-    const tips = [branch || 'HEAD', ...(isMerging ? ['MERGE_HEAD'] : [])];
+    const tip = branch || 'HEAD';
     const log = saved && join(saved, LOG);
-    for (const name of await changedElsewhere(data, tips, { since: point.at_ms, log }).catch(() => []))
-      changed.add(join(tree, name));
+    const gained = await changedElsewhere(data, tip, { isMerging, since: point.at_ms, log }).catch(
+      () => undefined,
+    );
+    if (!gained) continue;
+    const [changed, changedHere] = [gained.names, gained.namesHere].map(
+      (names) => new Set(names.map((name) => join(tree, name))),
+    );
+    found.push({
+      tree,
+      data,
+      had: gained.had,
+      tip,
+      changed: changed!,
+      changedHere: isMerging ? changed! : changedHere!,
+    });
   }
-  for (const place of await changedWithCheckouts(folder, staying, point.at_ms)) changed.add(place);
-  return taken.filter(({ present }) => changed.has(present));
+  return found;
 }
 
 /**
@@ -88,14 +130,15 @@ function checkoutOf(rel: string): string[] {
 }
 
 /**
- * The files changed by commits in `tips` that came into a checkout from elsewhere since the time `since`. `log` is a copy
- * of the checkout's log from that time, if there is one: the times in the log are whole seconds.
+ * The files changed by commits that came into a checkout from elsewhere since the time `since` and are in `tip`, and
+ * those changed by commits made here. `log` is a copy of the checkout's log from that time, if there is one: the times
+ * in the log are whole seconds. Undefined if nothing else has been checked out since.
  */
 async function changedElsewhere(
   data: string,
-  tips: string[],
-  { since, log }: { since: number; log: string },
-): Promise<string[]> {
+  tip: string,
+  { isMerging, since, log }: { isMerging: boolean; since: number; log: string },
+) {
   const made = new Set<string>();
   const earlier = String(await readFile(log).catch(() => ''))
     .trimEnd()
@@ -110,16 +153,16 @@ async function changedElsewhere(
     had ??= last ?? (/^0+$/.test(was) ? now : was);
     if (MAKES_COMMITS.test(command)) made.add(now);
   }
-  if (!had) return [];
+  if (!had) return undefined;
   const listed = ['-c', 'core.quotePath=false', 'log', '--format=%x00%H', '--name-only', '--no-renames'];
-  const names: string[] = [];
-  for (const tip of tips) {
+  const [names, namesHere]: [string[], string[]] = [[], []];
+  for (const each of [tip, ...(isMerging ? ['MERGE_HEAD'] : [])]) {
     // leaves out commits that were only copied or rebased
-    const gained = ['--right-only', '--cherry-pick', '--no-merges', `${had}...${tip}`];
+    const gained = ['--right-only', '--cherry-pick', '--no-merges', `${had}...${each}`];
     for (const text of (await gitIn(data, [...listed, ...gained])).split('\0').slice(1)) {
       const [commit = '', ...changed] = text.split('\n').filter(Boolean);
-      if (!made.has(commit)) names.push(...changed);
+      (made.has(commit) ? namesHere : names).push(...changed);
     }
   }
-  return names;
+  return { had, names, namesHere };
 }

@@ -112,6 +112,23 @@ export function gitIn(repository: string, args: string[], input?: string, index?
   return git(repository, [...place, ...args], input, index);
 }
 
+/**
+ * Writes a file as it was committed into the empty folder `place`, with the line ends that git gives it in the owner's
+ * folder. Returns its path there; undefined if the commit hasn't got the file. `repository` is a `.git` folder.
+ */
+export async function committedFile(
+  repository: string,
+  { commit, name }: { commit: string; name: string },
+  place: string,
+): Promise<string | undefined> {
+  const here = [`--work-tree=${place}`, '--literal-pathspecs'];
+  if (!(await gitIn(repository, [...here, 'ls-tree', '--name-only', commit, '--', name]))) return undefined;
+  const settings = await gitIn(repository, ['config', '--list', '--name-only', '-z']);
+  const checkout = [...withoutFilters(settings), ...here, 'checkout', commit, '--', name];
+  await gitIn(repository, checkout, '', join(repository, 'index'));
+  return join(place, name);
+}
+
 /** Adds the two folders without which git sees no repository: restore points don't keep empty folders. */
 export async function makeWhole(saved: string) {
   for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });

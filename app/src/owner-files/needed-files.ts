@@ -31,6 +31,8 @@ import { writtenToFit } from './written-to-fit.ts';
 export interface Change extends TwoVersions {
   /** What taking the change back does with the file. */
   does: PlannedFile['does'];
+  /** Set if the `saved` version also has what others have committed since; see `uncommitted-work.ts`. */
+  hasFetched?: boolean;
 }
 
 interface Known {
@@ -380,7 +382,8 @@ async function fromElsewhere<File extends Change>(
   { folder, point }: Known,
 ) {
   if (!point || isOfUndo(point)) return [];
-  const fetched = await withFetchedCommits(taken, staying, { folder, point });
+  const without = taken.filter(({ hasFetched }) => !hasFetched);
+  const fetched = await withFetchedCommits(without, staying, { folder, point });
   const lists: File[] = [];
   for (const file of taken)
     if (file.does === 'replace' && (await isSynchronizedList(file.present))) lists.push(file);

@@ -149,6 +149,9 @@ export function laterCopy(id: string): string {
   return join(home, id, 'later', randomUUID());
 }
 
+/** The path of a saved file's version that a restore has joined with a newer one. */
+export const joinedCopy = (id: string, rel: string) => join(home, id, 'joined', rel);
+
 /** When a program last wrote into a file that an agent had deleted while it was open; 0 if this point has none. */
 export async function lastWrittenInto(id: string): Promise<number> {
   const times = (await laterCopies(id)).map(({ mtimeMs }) => mtimeMs);

@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { chmodSync, existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -511,6 +511,33 @@ test('what an agent has pulled from a colleague stays unless the owner wants it 
     [join('tree', 'new'), 'maybe'],
   ]);
   expect(await undo(talk, join(folder, 'a'))).toEqual({ ok: false, reason: 'needed' });
+});
+
+test('what an agent threw away before it fetched a colleague’s version comes back beside the colleague’s work', async () => {
+  const { folder, run, takePoint, agentRuns, restoreProposed } = await setUp();
+  fillFolder(folder, { list: 'bread 5\nroll 1\nwine 9\nbeer 3\n', note: 'one\n', old: 'old\n', same: 'x\n' });
+  run(`git add .; git ${COMMIT} Lists; git clone -q . ../anna; cd ../anna; sed -i s/5/6/ list; rm old
+    echo Anna | tee note new same; git add .; git ${COMMIT} Anna`);
+  fillFolder(folder, {
+    list: 'bread 5\nroll 1\nwine 9\nbeer 3\ntea 2\n',
+    note: 'Dana',
+    old: 'Dana',
+    new: 'Dana',
+  });
+  chmodSync(join(folder, 'list'), 0o444);
+  const id = await takePoint();
+  await agentRuns(id, 'git reset -q --hard; rm new; git pull -q ../anna main; echo Maya >> list');
+  await restoreProposed(id);
+  expect(readFolder(folder)).toMatchObject({
+    list: 'bread 6\nroll 1\nwine 9\nbeer 3\ntea 2\n',
+    note: 'Anna\n',
+    'note (2)': 'Dana',
+    new: 'Anna\n',
+    'new (2)': 'Dana',
+    old: 'Dana',
+    same: 'Anna\n',
+  });
+  expect(statSync(join(folder, 'list')).mode & 0o777).toBe(0o444);
 });
 
 test.each([

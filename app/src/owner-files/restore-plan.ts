@@ -28,6 +28,7 @@ import {
   versionMark,
   compareBytes,
 } from './saved-file-state.ts';
+import { uncommittedWork } from './uncommitted-work.ts';
 
 /** Sorts "page 2" before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
@@ -207,12 +208,22 @@ export async function planRestore(
     const file: PlannedFile = known ?? { rel, does: 'replace', seen: await versionMark(place) };
     reverted.push(isMixed || isUnsure ? { ...file, yours: 'maybe' } : file);
   });
+  /** Files that come back with the owner's uncommitted work as well as with what others have committed since. */
+  const joined = new Set<string>();
   const versionsOf = (file: PlannedFile) => ({
     file,
     does: file.does,
     present: join(folder, file.rel),
     saved: newer.get(file.rel) ?? (file.does === 'remove' ? '' : savedCopy(point.id, file.rel)),
+    hasFetched: joined.has(file.rel),
   });
+  const mayJoin = files.filter(({ rel, yours }) => !yours && belongsTo(rel) === undefined);
+  const uncommitted = await uncommittedWork(isOfUndo(point) ? [] : mayJoin.map(versionsOf), target);
+  for (const [{ file }, copy] of uncommitted.joined) {
+    joined.add(file.rel);
+    newer.set(file.rel, copy);
+  }
+  for (const { file, saved } of uncommitted.apart) displaced.push({ rel: file.rel, copy: saved });
   const staying = files.filter(({ yours }) => yours);
   /** Files of which a newer version would come back. What they have lost since the restore point counts too. */
   const renewed = staying.filter(({ rel }) => newer.has(rel) && isSaved.has(rel));
