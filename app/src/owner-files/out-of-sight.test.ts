@@ -60,26 +60,38 @@ test('a backup that was copied into itself until its paths were too long', { tim
 
 // root can look at everything
 test.runIf(process.getuid && process.getuid() !== 0)(
-  'a folder and a part of a repository that were given to another account since',
+  'a folder and parts of a repository that were given to another account since',
   { timeout: 60_000 },
   async () => {
     const { folder, at } = await makePlace({ list: 'rye', 'data/orders': '1', 'data/old/orders': '2' });
-    const git = 'git init -q; git add .; git -c user.name=a -c user.email=a@b commit -qm a; git tag first';
-    execFileSync('sh', ['-c', git], { cwd: folder });
-    const closed = ['data', '.git/refs/tags'].map(at);
+    const run = (script: string) => execFileSync('sh', ['-ec', script], { cwd: folder });
+    run(`git init -q; git add .; git -c user.name=a -c user.email=a@b commit -qm a; git tag first; git branch side
+      echo exit > .git/hooks/pre-push; echo key > .git/hooks/key`);
+    const closed = ['data', '.git/hooks/key', '.git/refs/tags'].map(at);
     onTestFinished(() => closed.forEach((path) => chmodSync(path, 0o700)));
-    await agentRuns(folder, () => rmSync(at('list')));
+    await agentRuns(folder, () => run('rm list .git/hooks/pre-push; git branch new'));
     // the app opens folders of its own account; these count as another's
     const account = process.getuid!();
     vi.spyOn(process, 'getuid').mockReturnValue(account + 1);
     onTestFinished(() => void vi.mocked(process.getuid!).mockRestore());
-    for (const path of closed) chmodSync(path, 0);
+    for (const path of closed.slice(0, 2)) chmodSync(path, 0);
 
-    expect((await changes(talk)).files).toMatchObject([{ name: 'list', status: 'deleted' }]);
-    const result = await restoreNewest();
-    expect(result).toMatchObject({ ok: false, removed: 0 });
-    expect('failed' in result && result.failed).toContain(".git: parts of it can't be read");
-    expect(existsSync(at('list'))).toBe(true);
+    expect((await changes(talk)).files).toContainEqual(expect.objectContaining({ name: 'list' }));
+    expect(await restoreNewest()).toMatchObject({ ok: true, removed: 0 });
+    expect(['list', '.git/hooks/pre-push', '.git/refs/tags/first'].map(at).filter(existsSync)).toHaveLength(
+      3,
+    );
+
+    // git can't tell what is in a repository with such a part
+    chmodSync(at('.git/refs/tags'), 0);
+    await agentRuns(folder, () => run('rm list; git status'));
+    expect(await restoreNewest()).toMatchObject({ ok: true, came_back: 1 });
+    await agentRuns(folder, () => run('rm list .git/refs/heads/side'));
+    expect(await restoreNewest()).toMatchObject({
+      failed: [".git: parts of it can't be read"],
+      came_back: 1,
+    });
+
     for (const path of closed) chmodSync(path, 0o700);
     expect(readFolder(folder)).toMatchObject({ list: 'rye', 'data/orders': '1', 'data/old/orders': '2' });
     expect(existsSync(at('.git/refs/tags/first'))).toBe(true);

@@ -22,7 +22,7 @@ export async function openObjects(objects: string): Promise<ObjectStore> {
     const names = new Set(entries.map(({ name }) => name));
     for (const name of names) {
       if (!name.endsWith('.idx') || !names.has(name.replace(/idx$/, 'pack'))) continue;
-      const index = await readFile(join(folder, 'pack', name));
+      const index = await readFile(join(folder, 'pack', name)).catch(() => Buffer.of()); // closed by another account
       if (index.length > NAMES) packs.push(index);
     }
   }

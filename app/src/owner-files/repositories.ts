@@ -98,12 +98,11 @@ const MESSAGE = 'COMMIT_EDITMSG';
 export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
   /** Missing repositories, which are restored with everything inside. */
   const gone: string[] = [];
-  const wasClosed = repositoryAmong(saved.point.excluded);
   const found = await mapFewAtOnce(MOST_AT_ONCE, repositoriesIn(saved), async (repository) => {
     const { rel } = repository;
     const whole: Difference = { rel, does: 'recreate' };
     if (await isUntouched(repository, saved.point)) return { rel, differences: [] };
-    if (await isClosed(repository)) return { rel, differences: [whole] }; // the restore then names it as failed
+    const { closed, isClear } = await leaveOutClosed(repository);
     if (!(await isAlive(repository))) {
       gone.push(rel);
       // an agent may also have moved the repository and left a `.git` file that leads there
@@ -112,10 +111,14 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       return { rel, differences: [{ ...whole, ...(isBegunAnew && { isBegunAnew }) }] };
     }
     Object.assign(repository, await knownSince(saved, repository));
-    // a folder that couldn't be read when the point was taken may have had all its files then
+    // what couldn't be read when the point was taken may have been there, and what can't be read now may be as it was
+    const isUnclear = repositoryAmong([...(saved.point.excluded ?? []), ...closed]);
     const settings = (await settingsThatDiffer(repository)).filter(
-      (each) => each.does !== 'remove' || !wasClosed(each.rel),
+      (each) => each.does !== 'remove' || !isUnclear(each.rel),
     );
+    // the restore names the repository as failed
+    if (!isClear)
+      return { rel, differences: [...settings, ...((await hasVisiblyChanged(repository)) ? [whole] : [])] };
     const behind = await whatIsBehind(repository);
     if (behind.includes('all'))
       return { rel, differences: [...settings, { ...whole, isDamaged: true as const }] };
@@ -153,20 +156,37 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
   return true;
 }
 
+/** The parts that git needs to tell what a repository has. */
+const VITAL =
+  /^(HEAD|config|packed-refs|shallow|index|(refs|reftable|logs|worktrees)(\/.*)?|objects(\/([0-9a-f]{2}|pack)(\/(?!tmp_).*)?)?)$/;
+
+/** The files that tell which commits a repository's branches, tags and stashes lead to. */
+const POINTS_TO_COMMITS = /^(HEAD|packed-refs|shallow|(refs|reftable)\/.*|logs\/refs\/stash)$/;
+
 /**
- * Whether parts of a repository can't be read, as after a commit by root. They would seem to be missing or damaged, and a
- * restore would put older ones in their place.
+ * Leaves out the parts of a repository that can't be read, as after a commit by root. They would seem to be missing or
+ * damaged, and a restore would put older ones in their place. Returns their paths, and whether git can do without them.
  */
-export async function isClosed({ present }: Repository): Promise<boolean> {
+export async function leaveOutClosed(repository: Repository) {
+  const { rel: own, present, files } = repository;
   const folder = dirname(present);
   const { closed, history } = await survey(folder, { only: basename(present) });
   const ofOthers = history.filter(({ uid }) => uid !== (process.getuid?.() ?? uid));
-  const isUnreadable = ({ rel }: { rel: string }) =>
-    access(join(folder, rel), constants.R_OK).then(
-      () => false,
-      () => true,
-    );
-  return closed.length > 0 || (await mapFewAtOnce(MOST_AT_ONCE, ofOthers, isUnreadable)).includes(true);
+  await fewAtOnce(MOST_AT_ONCE, ofOthers, ({ rel }) =>
+    access(join(folder, rel), constants.R_OK).catch(() => void closed.push(rel)),
+  );
+  const parts = closed.map((rel) => relative(basename(present), rel).replaceAll(sep, '/'));
+  const isIn = (file: string) => parts.some((part) => file === part || file.startsWith(`${part}/`));
+  if (parts.length) repository.files = files.filter((file) => !isIn(file));
+  const isClear = parts.every((part) => files.includes(CHECKOUT) && !VITAL.test(part));
+  return { closed: parts.map((part) => join(own, part)), isClear };
+}
+
+/** Whether a repository has lost or changed anything, as far as its files can tell without git. */
+async function hasVisiblyChanged(repository: Repository): Promise<boolean> {
+  for (const file of repository.files)
+    if (POINTS_TO_COMMITS.test(file) && (await compare(repository, file)) !== 'same') return true;
+  return (await lostFiles(repository)).length > 0;
 }
 
 /**

@@ -15,7 +15,7 @@ import {
   isCheckout,
   knownSince,
   isAlive,
-  isClosed,
+  leaveOutClosed,
   canAsk,
   type Repository,
   isGit,
@@ -54,7 +54,7 @@ export async function bringBackRepository(saved: Saved, difference: Difference, 
   const hasCheckout = isCheckout(saved.point, rel);
   const repository = all.find((each) => each.rel === (hasCheckout ? dirname(rel) : rel));
   if (!repository) return bringBackTree(saved, dirname(rel));
-  if (await isClosed(repository)) throw new Error("parts of it can't be read");
+  if (!(await leaveOutClosed(repository)).isClear) throw new Error("parts of it can't be read");
   Object.assign(repository, await knownSince(saved, repository));
   if (bringsAll || difference.isDeletedByOwner) delete repository.isDeleted;
   let moved: MovedRef[] = [];
@@ -119,7 +119,7 @@ export async function ignoreAsSaved(saved: Saved, rels: string[]): Promise<Chang
     const { rel, present } = repository;
     const placeOf = (name: string) => join(dirname(rel), name);
     if (basename(rel) !== '.git' || !canAsk(repository) || !(await isThere(join(present, 'index')))) continue;
-    if (await isClosed(repository)) continue;
+    if (!(await leaveOutClosed(repository)).isClear) continue;
     await makeWhole(repository.saved);
     const orders = await ignoredBack(
       repository,
