@@ -39,7 +39,9 @@ export function registerWorkPlaceChannels() {
   );
   answer(
     'work:undo-back',
-    workCall(async (whose, undoId) => withProgramsOf(await takeBackUndo(whose, textOrJson(undoId)))),
+    workCall(async (whose, undoId, opts) =>
+      withProgramsOf(await takeBackUndo(whose, textOrJson(undoId), { force: Boolean(opts?.force) })),
+    ),
   );
 
   answer(

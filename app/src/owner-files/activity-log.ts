@@ -29,7 +29,7 @@ type UndoEntry = { type: 'undo'; target_id: string } & (
   | { ok: false; error: string }
 );
 type Stamp = Pick<ActivityRow, 'id' | 'at'>;
-interface OwnersWrite extends LocalFacts, Pick<ActivityEntry, 'undo_id'> {
+interface OwnersWrite extends LocalFacts, Pick<ActivityEntry, 'undo_id' | 'undoes'> {
   owner_id: string;
   agent_id?: string;
   answer: string;
@@ -125,7 +125,9 @@ export function undo(
         });
       const restored = answer.restored === 'previous' ? 'previous version' : 'file removed';
       await append({ type: 'undo', target_id: id, ok: true, saved_path, restored });
-      const how = { owner_id: row.owner_id, answer: 'undo', ...(undo_id && { undo_id }) };
+      const { agent_id = '', conversation_id = '', run_id } = row;
+      const undoes = run_id ? { agent_id, conversation_id, run_id } : row.undoes;
+      const how = { owner_id: row.owner_id, answer: 'undo', undoes, ...(undo_id && { undo_id }) };
       const own = done && (await record(ownersWrite({ ...how, ...done })));
       return { ...answer, ...(own && { undo_row: own.id }) };
     } catch (failure) {

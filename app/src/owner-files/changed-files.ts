@@ -87,8 +87,13 @@ export async function isAsLeft({
   return isStill(place, left);
 }
 
-export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
-  if (!whose.conversation && !whose.run) return [];
+export const changedFiles = async (whose: Whose): Promise<ChangedFile[]> => (await allChanged(whose)).changed;
+
+/** The files whose changes the owner has taken back, by an undo or a restore. */
+export const undoneFiles = async (whose: Whose): Promise<ChangedFile[]> => (await allChanged(whose)).undone;
+
+async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undone: ChangedFile[] }> {
+  if (!whose.conversation && !whose.run) return { changed: [], undone: [] };
   await catchUp(whose.conversation);
   const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
@@ -152,9 +157,11 @@ export async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
   }
   const isSaved = await savedBeside(whose);
   const isInClosedCopy = inClosedCopies();
-  return [...filed.values()]
+  const changed = [...filed.values()]
     .flatMap((file) => [file, ...allBeneath(file)])
     .filter((file) => !isInClosedCopy(file.place) && !isSaved(file));
+  const undone = [...takenBack].flatMap(([place, { file }]) => (filed.has(place) ? [] : file));
+  return { changed, undone };
 }
 
 /** The changes to files that had this name before. Files that the agent itself had made aren't listed. */

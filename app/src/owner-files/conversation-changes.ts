@@ -17,9 +17,10 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
   const folder = workingFolder(placeOf(whose));
   const files: WorkChange[] = [];
   let more = false;
-  for await (const { file, status, added, removed, binary, unknown } of differing(
-    await changedFiles(whose),
-  )) {
+  for (const known of await changedFiles(whose)) {
+    const found = await differenceOf(known);
+    if (!found) continue;
+    const { file, status, added, removed, binary, unknown } = found;
     more = files.length === MOST.files;
     if (more) break;
     const name = (folder && pathBelow(folder, file.place)) || file.path;
@@ -39,14 +40,13 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
   return { folder, files, more, added: sumOf('added'), removed: sumOf('removed') };
 }
 
-/** Those of the changed files that differ from what they were before, except agents' notes. */
-export async function* differing(changed: ChangedFile[]) {
-  for (const known of changed) {
-    if (known.place.endsWith(join(sep, NOTES))) continue;
-    const file = await asOwnerHadIt(known);
-    const compared = await compare(file);
-    if (!compared.same && !(file.created && compared.status === 'deleted')) yield { file, ...compared };
-  }
+/** How a changed file differs from what it was before. Undefined if it doesn't, and for agents' notes. */
+export async function differenceOf(known: ChangedFile) {
+  if (known.place.endsWith(join(sep, NOTES))) return undefined;
+  const file = await asOwnerHadIt(known);
+  const compared = await compare(file);
+  const isAsBefore = compared.same || (file.created && compared.status === 'deleted');
+  return isAsBefore ? undefined : { file, ...compared };
 }
 
 /** The changed lines of a file, by the id of its change or its path; null if the conversation didn't change it. */

@@ -8,7 +8,7 @@ import type { Note } from '../foundation/leftovers.ts';
 import { mountedAt } from '../foundation/mounts.ts';
 import { refuseIfOpen } from '../foundation/programs-using-files.ts';
 import { exactPlace } from '../foundation/real-path.ts';
-import type { ActivityRow } from '../shared/records/activity.ts';
+import type { ActivityEntry, ActivityRow } from '../shared/records/activity.ts';
 import { shell } from '../shell/index.ts';
 import { newStamp, ownersWrite, record, unwrittenRows } from './activity-log.ts';
 import { backupBeforeOverwrite, backupBeforeRemoval, LARGEST_BACKUP } from './backups.ts';
@@ -27,7 +27,7 @@ interface OwnersWrite {
   replaces?: string;
   /** The file gets the time of `source`. */
   keepsTime?: boolean;
-  row: { owner_id: string; agent_id?: string; answer: string; undo_id?: string };
+  row: Pick<ActivityEntry, 'owner_id' | 'agent_id' | 'undo_id' | 'undoes'> & { answer: string };
 }
 
 /** Returns the id of the row in the activity log by which this can be undone. */

@@ -16,13 +16,20 @@ import { ChangedSince } from '../foundation/known-replace.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import { ownersWriters, refuseWhileOpen, writersOfDeleted } from '../foundation/programs-using-files.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
-import { MOST_NAMED } from '../shared/records/restore.ts';
+import { MOST_NAMED, type Uncovered } from '../shared/records/restore.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
 import { movedFromUnsaved } from './agents-changes.ts';
-import { type ChangedFile, changedFiles, isAsLeft, isState, versionsOf } from './changed-files.ts';
+import {
+  type ChangedFile,
+  changedFiles,
+  isAsLeft,
+  isState,
+  undoneFiles,
+  versionsOf,
+} from './changed-files.ts';
 import { asOwnerHadIt, changedFile, isOther } from './changed-lines.ts';
-import { differing } from './conversation-changes.ts';
+import { differenceOf } from './conversation-changes.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { hasEncryptedName } from './encrypted-names.ts';
 import { restoredTogether } from './file-sets.ts';
@@ -66,9 +73,10 @@ export async function undo(whose: Whose, id: string, { force = false } = {}): Pr
 }
 
 /** Takes an undo back, so that the agent's change is there again. What somebody has changed since stays. */
-export function takeBackUndo(whose: Whose, undoId: string): Promise<WorkUndone> {
+export function takeBackUndo(whose: Whose, undoId: string, { force = false } = {}): Promise<WorkUndone> {
   return inTurn(whose, async () => {
     const ways = waysBack.get(undoId);
+    if (!force && (await mayLoseLast(whose, undoId))) return { ok: false, reason: 'needed' };
     const undo_id = randomUUID();
     while (ways?.length) {
       const way = ways.at(-1)!;
@@ -78,7 +86,7 @@ export function takeBackUndo(whose: Whose, undoId: string): Promise<WorkUndone> 
           : await undoFromPoint('', { id: way.point, isWanted: (rel) => way.files.has(rel) }, false);
       if (!answer.ok) return answer;
       ways.pop();
-      if (!ways.length) return answer;
+      if (!ways.length) return { ...answer, ...(await undoneTogether(whose)) };
     }
     return refusal('already_undone');
   });
@@ -162,17 +170,24 @@ async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promis
 }
 
 /**
- * Names the other files that the same agent has changed and that stay so, those first that it changed at nearly the same
- * time: it may have moved lines between two files, for example, and these are in neither if only one is undone.
+ * Names the other files that the same agent has changed and that stay so. It may have moved lines between two files, for
+ * example, and these are in neither if only one is undone.
  */
-async function changedTogether({ place, at }: Pick<ChangedFile, 'place' | 'at'>, whose: Whose) {
-  const others = (await changedFiles(whose)).filter((other) => other.place !== place);
-  others.sort((a, b) => Math.abs(a.at - at) - Math.abs(b.at - at));
+const changedTogether = async (file: Pick<ChangedFile, 'place' | 'at'>, whose: Whose) =>
+  nameOthers(file, await changedFiles(whose), async (other) => (await differenceOf(other)) !== undefined);
+
+/** Names those files first that were changed at nearly the same time. */
+async function nameOthers(
+  { place, at }: Pick<ChangedFile, 'place' | 'at'>,
+  files: ChangedFile[],
+  isWanted: (file: ChangedFile) => Promise<boolean>,
+): Promise<{ changed_together?: Uncovered }> {
   const names: string[] = [];
-  for await (const { file } of differing(others)) {
+  for (const other of files.toSorted((a, b) => Math.abs(a.at - at) - Math.abs(b.at - at))) {
+    if (other.place === place || !(await isWanted(other))) continue;
     const count = names.length;
-    if (count === MOST_NAMED) return { changed_together: { names, count, more: true as const } };
-    names.push(basename(file.place));
+    if (count === MOST_NAMED) return { changed_together: { names, count, more: true } };
+    names.push(basename(other.place));
   }
   return names.length ? { changed_together: { names, count: names.length } } : {};
 }
@@ -180,28 +195,47 @@ async function changedTogether({ place, at }: Pick<ChangedFile, 'place' | 'at'>,
 /** Undoes a write by its row in the activity log; with `force` even if the owner's work may be lost with it. */
 export async function undoRow(id: string, { force = false } = {}): Promise<WorkUndone> {
   const [row] = await log.newestRows(1, (other) => other.id === id);
-  if (row?.undo_id && !row.undone_at) return undoTogether(row.undo_id, force);
-  // the owner's own undos have no run, and can always be taken back
-  if (!row?.run_id || !row.saved_path || row.undone_at) return log.undo(id, { force });
-  const { owner_id = '', agent_id = '', conversation_id = '', run_id } = row;
+  if (!row?.saved_path || row.undone_at) return log.undo(id, { force });
+  const { owner_id = '', undoes, undo_id } = row;
+  const { agent_id = '', conversation_id = '', run_id } = undoes ?? row;
   const whose = { owner: owner_id, agent: agent_id, conversation: conversation_id, run: run_id };
+  if (undo_id) return takeBackRows(whose, undo_id, force);
+  // what the owner has brought from a private copy has no run, and can always be taken back
   const write = versionsOf(row);
-  const file = force ? undefined : await changedFile(whose, write.place);
+  const file = force || !run_id ? undefined : await changedFile(whose, write.place);
   if (file && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
-  const answer = await log.undo(id, { force });
-  return answer.ok ? { ...answer, ...(await changedTogether(write, whose)) } : answer;
+  const answer = await log.undo(id, { force, undo_id: randomUUID() });
+  return answer.ok && run_id ? { ...answer, ...(await changedTogether(write, whose)) } : answer;
 }
 
 /** Takes back all rows of one undo, the newest first: a moved file would otherwise be at neither of its places. */
-async function undoTogether(undoId: string, force: boolean): Promise<WorkUndone> {
+async function takeBackRows(whose: Whose, undoId: string, force: boolean): Promise<WorkUndone> {
+  if (!force && (await mayLoseLast(whose, undoId))) return { ok: false, reason: 'needed' };
   const undo_id = randomUUID();
   let answer = refusal('already_undone');
-  for (const { id, undone_at } of await log.newestRows(Infinity, (row) => row.undo_id === undoId)) {
+  for (const { id, undone_at } of await rowsOf(undoId)) {
     if (undone_at) continue;
     answer = await log.undo(id, { force, undo_id });
-    if (!answer.ok) break;
+    if (!answer.ok) return answer;
   }
-  return answer;
+  return answer.ok ? { ...answer, ...(await undoneTogether(whose)) } : answer;
+}
+
+const rowsOf = (undoId: string) => log.newestRows(Infinity, (row) => row.undo_id === undoId);
+
+/** Names the files in which the owner has undone the agent's changes, after another undo was taken back. */
+const undoneTogether = async (whose: Whose) =>
+  nameOthers({ place: '', at: Date.now() }, await undoneFiles(whose), async () => true);
+
+/**
+ * Whether taking an undo back would delete a file again, although the owner has also undone changes to other files: the
+ * agent may have packed it into one of these, for example.
+ */
+async function mayLoseLast(whose: Whose, undoId: string): Promise<boolean> {
+  const rows = await rowsOf(undoId);
+  const places = new Set(rows.map(({ resolved_path }) => resolved_path));
+  const deletes = rows.some(({ created_new, undone_at }) => created_new && !undone_at);
+  return deletes && (await undoneFiles(whose)).some(({ place, left }) => left !== null && !places.has(place));
 }
 
 /** Whether an agent deleted the file and the owner has made another one under its name since. */
@@ -318,7 +352,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId }: Ho
   const fileSet = (await isDatabase(before)) ? undefined : await savedFileSet(file, whose);
   if (fileSet) return undoFromPoint(place, fileSet, force);
   const was = await stateNow(place);
-  const row = { owner_id: owner, answer: 'undo', undo_id: undoId };
+  const row = { owner_id: owner, answer: 'undo', undo_id: undoId, undoes: originOf(whose) };
   let discarded: Discarded | undefined;
   let undoRow: string;
   if (created) {
@@ -361,12 +395,18 @@ const isDone = (work: Promise<void>) =>
     () => false,
   );
 
+const originOf = ({ agent, conversation, run = '' }: Whose) => ({
+  agent_id: agent,
+  conversation_id: conversation,
+  run_id: run,
+});
+
 /**
  * Saves the earlier version under a free name, such as "prices (2).csv", since another file has the old name by now.
  */
 async function undoBeside(
   { place, before, at }: ChangedFile,
-  { owner }: Whose,
+  whose: Whose,
   { undoId }: How,
 ): Promise<Undone> {
   if (!existsSync(before)) return refusal('backup_gone');
@@ -374,7 +414,8 @@ async function undoBeside(
   while (existsSync(numberedName(place, count))) count++;
   const target = numberedName(place, count);
   await foldJournals(before);
-  const row = { owner_id: owner, answer: 'undo', undo_id: undoId };
+  const { owner } = whose;
+  const row = { owner_id: owner, answer: 'undo', undo_id: undoId, undoes: originOf(whose) };
   const undoRow = await writeAsOwner({ source: before, target, keepsTime: true, row });
   await noteChanges({
     folder: dirname(place),

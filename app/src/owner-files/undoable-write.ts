@@ -142,7 +142,8 @@ async function putBack(place: string, written: SavedFacts, seen: string | undefi
   const facts = { saved_path, resolved_path: place, ...(disk && { disk }) };
   if (seen) await refuseIfOpen(place);
   const isOthers = Boolean(seen) && seen !== sha256_after && seen !== sha256_before;
-  const isRecycled = async () => isOthers && (await recycle(place));
+  const isRecycled = async ({ backup_skipped }: KeptVersion = {}) =>
+    (isOthers || backup_skipped !== undefined) && (await recycle(place));
   if (backup_path) {
     const digest = await sha256File(backup_path);
     // a damaged backup must not replace a sound file
@@ -163,7 +164,7 @@ async function putBack(place: string, written: SavedFacts, seen: string | undefi
   if (!created_new) return refusal('nothing_to_undo');
   if (!seen) return { ok: true, restored: 'removed', saved_path };
   const present = await backupBeforeRemoval(place);
-  if (!(await isRecycled())) await removeKnown(place, seen);
+  if (!(await isRecycled(present))) await removeKnown(place, seen);
   return { ok: true, restored: 'removed', saved_path, done: { ...facts, removed: true, ...present } };
 }
 

@@ -126,3 +126,19 @@ test.each([
   expect(await undo(talk, at('notes'))).toMatchObject({ ok: true });
   expect(await undo(talk, at(name), { force: true })).toMatchObject({ ok: true });
 });
+
+test('taking an undo back asks before it deletes a file whose packed version the owner has undone too', async () => {
+  const { folder, at } = await makePlace({ 'sheet.txt': invoice('May') });
+  await agentRuns(folder, 'gzip sheet.txt');
+  const back = await undo(talk, at('sheet.txt'));
+  const [row] = await log.list();
+  expect(await undo(talk, at('sheet.txt.gz'))).toMatchObject({ ok: true });
+  const undoId = ('undo_id' in back && back.undo_id) || '';
+  const needed = { ok: false, reason: 'needed' };
+  expect([await takeBackUndo(talk, undoId), await undoRow(row!.id)]).toEqual([needed, needed]);
+  expect(await takeBackUndo(talk, undoId, { force: true })).toMatchObject({
+    ok: true,
+    changed_together: { names: ['sheet.txt.gz'] },
+  });
+  expect(readFolder(folder)).toEqual({});
+});

@@ -119,7 +119,7 @@ export const requests = {
   workDifference: asksOfWork<[file: string], WorkDifference | null>().on('work:difference'),
   workUndo: asksOfWork<[file: string, opts?: { force?: boolean }], WorkUndone>().on('work:undo'),
   /** Takes an undo back, so that the agent's change is there again. */
-  workUndoBack: asksOfWork<[undoId: string], WorkUndone>().on('work:undo-back'),
+  workUndoBack: asksOfWork<[undoId: string, opts?: { force?: boolean }], WorkUndone>().on('work:undo-back'),
   workCopyOpen: asksOfWork<[], WorkView>().on('work:copy-open'),
   workCopyState: asksOfWork<[], CopyState | null>().on('work:copy-state'),
   workCopyBring: asksOfWork<[take: string[]], BroughtBack>().on('work:copy-bring'),

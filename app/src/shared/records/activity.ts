@@ -17,6 +17,8 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
   counts?: RestoreCounts;
   /** All entries of one undo have the same id. An agent's move, for example, is undone at two places. */
   undo_id?: string;
+  /** Whose changes were undone. Missing in older entries. */
+  undoes?: Pick<ActionOrigin, 'agent_id' | 'conversation_id' | 'run_id'>;
   session_id?: string;
   steps?: number;
 }

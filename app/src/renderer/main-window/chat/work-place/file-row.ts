@@ -144,21 +144,26 @@ async function settle(answer: WorkUndone) {
   sayAside(() => (refusal ? t(refusal) : friendlyError(answer.detail || answer.reason)));
 }
 
-/** Offers for a moment to take an undo back. The activity log goes on offering it. */
-function offerToTakeBack(undoId: string, path: string) {
+/** Offers for a moment to take an undo back. The activity log goes on offering it. With `question`, asks once more. */
+function offerToTakeBack(undoId: string, path: string, question?: WordKey) {
   const { agentId, conversationId } = openPlaceKeys();
   showPassingNotice(UNDONE, {
     title: () => `${t('activity_undone')} · ${isolate(nameIn(path) ?? '')}`,
-    body: () => inOwnDirection(path),
+    body: () => (question ? t(question) : inOwnDirection(path)),
     tone: 'info',
-    compact: true,
+    compact: !question,
     isHere: () => isOpen(agentId, conversationId),
-    actionLabel: () => t('undo'),
+    actionLabel: () => t(question ? 'activity_undo_force' : 'undo'),
     action: async () => {
-      const answer = await askOfPlace((agent, conversation) => qv2.workUndoBack(agent, conversation, undoId));
+      const answer = await askOfPlace((agent, conversation) =>
+        qv2.workUndoBack(agent, conversation, undoId, { force: question !== undefined }),
+      );
       hideNotice(UNDONE);
-      if (answer && !answer.ok && questions.has(answer.reason)) sayAside(() => t('err_conflict'));
-      else if (answer) await settle(answer);
+      if (!answer) return;
+      if (answer.ok && afterUndoText(answer)) sayAside(() => afterUndoText(answer));
+      if (answer.ok || !questions.has(answer.reason)) return settle(answer);
+      if (answer.reason !== 'needed' || question) return sayAside(() => t('err_conflict'));
+      offerToTakeBack(undoId, path, 'work_undo_needed');
     },
   });
 }
