@@ -25,7 +25,7 @@ import {
   listWith,
 } from '../foundation/file-attributes.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
-import { countsWrittenBytes, disksBelow, mountedAt, sharesBlocks } from '../foundation/mounts.ts';
+import { changedAt, countsWrittenBytes, disksBelow, mountedAt, sharesBlocks } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
 import type { CheckpointSummary } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
@@ -717,6 +717,25 @@ test('what the owner did between two commands of a run can be restored after bot
   expect(await restore(points[0]!.id)).toMatchObject({ ok: true });
   expect(readFolder(folder)).toMatchObject(owners);
   expect(git(folder, 'log', '--format=%s')).toEqual(['Mine', 'Begin']);
+});
+
+test('what the owner saved between two commands can be restored, also if the file’s times don’t show it', async () => {
+  const { folder, at } = await makePlace({ safe: 'taxes' });
+  const save = (text: string) => {
+    fillFolder(folder, { safe: text });
+    utimesSync(at('safe'), 1000, 1000);
+  };
+  save('taxes');
+  // as on a memory stick, which keeps no other time than the one that programs can set
+  vi.mocked(changedAt).mockReturnValue(Infinity);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  onTestFinished(() => void [vi.mocked(changedAt).mockReset(), vi.useRealTimers()]);
+  await agentRuns(folder, () => {});
+  save('TAXES');
+  await agentRuns(folder, () => rmSync(at('safe')));
+  const [newest] = await list();
+  expect(await restore(newest!.id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ safe: 'TAXES' });
 });
 
 test('what the owner may have saved during one command can be restored after the next', async () => {

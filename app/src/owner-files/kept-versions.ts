@@ -27,13 +27,13 @@ const MOST_COMPARED = 3;
 export async function rewrittenAmong(files: SurveyedFile[], it: Watched) {
   const rewritten: FileChange[] = [];
   const retouched: Retouched[] = [];
-  const points = [...new Set([...it.running].map(({ point }) => point))];
+  const points = it.running.size ? [...it.running].map(({ point }) => point) : it.points.slice(0, 1);
   await fewAtOnce(MOST_COMPARED, points.length ? files : [], async (file) => {
     const { rel, size, mtimeMs } = file;
     const was = it.files.get(rel);
     const changed = changedAt(join(it.folder, rel), file);
     if (!was || !isSince({ at_ms: it.seenAt }, changed) || !isSameState(was, file)) return;
-    for (const point of points) {
+    for (const point of new Set(points)) {
       const earlier = await keptVersion(it, point, { rel, was });
       if (!earlier) continue;
       const now = await sha256File(join(it.folder, rel)); // empty if the file can't be read

@@ -624,7 +624,8 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   }
   if (begins) it.byOthers.clear();
   const { rewritten, retouched } = await rewrittenAmong(found.files, it);
-  changes.push(...rewritten);
+  if (it.running.size) changes.push(...rewritten);
+  else for (const { rel } of rewritten) it.doubtful.add(rel); // not an agent's work
   const isKnown = new Set(changes.map(({ rel }) => rel));
   for (const rel of cutOff) {
     const now = files.get(rel);

@@ -118,7 +118,10 @@ export interface Watched {
   running: Set<Step>;
   /** Maps files to the versions that the app itself wrote while agents' programs ran. */
   written: Map<string, FileState>;
-  /** Files that the owner may have changed while an agent's program ran, and of which no copy is kept yet. */
+  /**
+   * Files of which no copy is kept yet, although the owner may have changed them: while an agent's program ran, or
+   * without a trace in their size and times.
+   */
   doubtful: Set<string>;
   /**
    * Maps files to versions that somebody else made while no agent's program ran. Until the next one begins, `files`
