@@ -383,9 +383,10 @@ test('what the owner wrote between two changes of an agent is asked about', asyn
   const id = (await list()).at(-1)?.id ?? '';
   const planned = async () => {
     const plan = await preview(id);
-    return plan.ok && plan.files.map(({ rel, yours = '' }) => `${rel} ${yours}`);
+    return plan.ok && plan.files.map(({ seen: _, does: __, ...file }) => file);
   };
-  const yours = ['agents ', 'notes yes', 'page yes'];
+  const overwritten = { yours: 'yes', isOverwritten: true };
+  const yours = [{ rel: 'agents' }, { rel: 'notes', ...overwritten }, { rel: 'page', ...overwritten }];
   expect(await planned()).toEqual(yours);
   const restored = await restore(id);
   await restore(('undo_point' in restored && restored.undo_point) || '');

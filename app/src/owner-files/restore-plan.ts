@@ -122,6 +122,8 @@ export async function planRestore(
   for (const rel of alike) differing.push({ rel, does: 'replace' });
   differing.push(...besides, ...behindLinks);
   const newer = new Map<string, string>();
+  /** Those of `newer` that agents have only changed, not deleted. */
+  const overwritten = new Set<string>();
   const movedAway: string[] = [];
   const displaced: Displaced[] = [];
   const incomplete = new Set<string | undefined>();
@@ -177,9 +179,10 @@ export async function planRestore(
     else if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
     // an agent has changed or replaced the file after the owner's work on it: a copy with that work comes back, unless
     // the file still has it
-    else if (yours && (await isThere(copyOfOwners)) && (await compare(copyOfOwners, place)) !== 'same')
+    else if (yours && (await isThere(copyOfOwners)) && (await compare(copyOfOwners, place)) !== 'same') {
       newer.set(rel, copyOfOwners);
-    else if (deleted !== undefined) incomplete.add(belongsTo(rel));
+      overwritten.add(rel);
+    } else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const mode = isSaved.has(rel) && !marked.has(rel) ? await owners.ownMode(place, saved) : undefined;
     if (mode !== undefined) ownModes.set(rel, mode);
     const isDoubtful = !yours && does === 'remove' && !furtherNames.has(rel) && (await isOnlyOne(place));
@@ -286,7 +289,13 @@ export async function planRestore(
     if (fileSet !== undefined && incomplete.has(fileSet)) newer.delete(rel);
     const copy = newer.get(rel);
     if (copy && (await isDatabase(copy))) databases.add(rel);
-    if (copy) planned.push({ ...file, does: does === 'remove' && !file.yours ? 'replace' : does });
+    const isOverwritten = file.yours === 'yes' && overwritten.has(rel);
+    if (copy)
+      planned.push({
+        ...file,
+        does: does === 'remove' && !file.yours ? 'replace' : does,
+        ...(isOverwritten && { isOverwritten }),
+      });
     else if (!newlyGone.has(rel)) planned.push(file);
   }
   const filled = foldersAbove(newer.keys());

@@ -77,6 +77,11 @@ export interface PlannedFile {
    */
   yours?: 'yes' | 'maybe';
   /**
+   * Set if `yours` is "yes", but an agent has changed the file again since. If the owner selects it, the version from
+   * before that comes back.
+   */
+  isOverwritten?: true;
+  /**
    * Set if an agent has made or changed the file, but the owner may still need this version: it may be the only copy of
    * something, such as a letter, or a file that the restore doesn't change may use it.
    */

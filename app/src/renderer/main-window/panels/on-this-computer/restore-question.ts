@@ -37,7 +37,7 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   if (preview.changed_elsewhere)
     lists.append(el('p', 'restore-lost', () => elsewhereText(preview.changed_elsewhere)));
   if (preview.away) lists.append(el('p', 'restore-lost', () => awayText(preview.away)));
-  for (const share of ['needed', 'maybe', 'yes'] as const) {
+  for (const share of ['needed', 'maybe', 'overwritten', 'yes'] as const) {
     const own = files.filter((file) => shareOf(file) === share);
     if (own.length) lists.append(section(`yours_${share}`, own, choice, `restore_ask_yours_${share}_hint`));
   }
@@ -64,8 +64,12 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   });
 }
 
-/** The heading under which the owner is asked about a file: it is theirs, may be theirs, or they may still need it. */
-const shareOf = ({ yours, isNeeded }: PlannedFile) => (yours === 'maybe' && isNeeded ? 'needed' : yours);
+/**
+ * The heading under which the owner is asked about a file: it is theirs, also if an agent has overwritten it since, may
+ * be theirs, or they may still need it.
+ */
+const shareOf = ({ yours, isNeeded, isOverwritten }: PlannedFile) =>
+  yours === 'maybe' && isNeeded ? 'needed' : isOverwritten ? 'overwritten' : yours;
 
 /**
  * The action as the owner is told of it. A repository that still exists but lacks some of its branches is called
@@ -74,7 +78,7 @@ const shareOf = ({ yours, isNeeded }: PlannedFile) => (yours === 'maybe' && isNe
 const actOn = ({ does, seen }: PlannedFile) => (does === 'recreate' && seen ? 'replace' : does);
 
 function section(
-  about: PlannedFile['does'] | `yours_${'needed' | 'maybe' | 'yes'}`,
+  about: PlannedFile['does'] | `yours_${'needed' | 'maybe' | 'overwritten' | 'yes'}`,
   files: PlannedFile[],
   choice: Choice,
   hint?: WordKey,
