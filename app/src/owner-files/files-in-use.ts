@@ -1,7 +1,10 @@
 /** Files that programs have open. Before a restore the owner is told which of these programs to close. */
 import { basename, dirname, join, sep } from 'node:path';
+import { linkOver } from '../foundation/atomic-write.ts';
 import { lookAt } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
+import { hasOnlyGrown } from '../foundation/file-pieces.ts';
+import { versionOf } from '../foundation/known-replace.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
 import {
   fileId,
@@ -20,8 +23,8 @@ import { survey } from './folder-survey.ts';
 import type { WorkCopy } from './place-record.ts';
 import { savedCopy, type Saved } from './point-store.ts';
 import { writersOfFileSets } from './file-sets.ts';
-import { heldFacts } from './held-files.ts';
-import { changesSince, placeOfMoved } from './step-changes.ts';
+import { heldFacts, isApart, isElsewhere, letGo, writtenByAnybody } from './held-files.ts';
+import { changesSince, placeOfMoved, type HeldFile } from './step-changes.ts';
 
 /**
  * How a file in use is restored. "database": through the database's own locks. "in place": by overwriting the content
@@ -125,6 +128,31 @@ export async function writersOfMoved(since: number) {
     }
   const writers = await writersOf(moved.keys());
   return [...writers].map(([place, programs]) => ({ place, formerPlace: moved.get(place)!, programs }));
+}
+
+/**
+ * Call this after files have come back in the places of some that an agent had deleted or replaced. Programs of other
+ * accounts, such as a web server, may still have the old ones open: nothing tells which programs these are. So that what
+ * they go on adding isn't lost, their own files get their names back, if they have all that has come back.
+ */
+export async function reconnectOthers(places: string[]) {
+  const wanted = new Set(places);
+  const held = new Map<string, HeldFile>();
+  for (const { folder, files } of places.length ? await changesSince(0, () => true) : [])
+    for (const { rel, held: own } of files)
+      if (own && wanted.has(join(folder, rel))) held.set(join(folder, rel), own);
+  const open = await writtenByAnybody([...held.values()].map(({ path }) => path));
+  for (const [place, { path, state }] of held) {
+    const [version, present] = [versionOf(place), lookAt(place)];
+    const isWhole = present && state && present.size >= state.size; // else the owner has chosen an older version
+    const isOnlyThere = open.has(path) && (await isApart(place, path)) && !(await isElsewhere(path));
+    if (!isWhole || !isOnlyThere || (await isDatabase(place))) continue;
+    if (!(await hasOnlyGrown({ present: path, saved: place }))) continue;
+    await linkOver(path, place, version).then(
+      () => letGo(path),
+      ({ message }: Error) => console.error(`a program is cut off from ${place}: ${message}`),
+    );
+  }
 }
 
 /**

@@ -1,9 +1,10 @@
-import { chmodSync, closeSync, openSync, rmSync, writeSync } from 'node:fs';
+import { chmodSync, closeSync, openSync, rmSync, statSync, writeSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { readFolder } from '../../../tests/support/folders.ts';
-import { makePlace } from '../../../tests/support/work-place.ts';
+import { makePlace, talk } from '../../../tests/support/work-place.ts';
 import * as points from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
+import { undo } from './undo-change.ts';
 
 // the system doesn't tell which files the programs of other accounts have open
 vi.mock('../foundation/programs-using-files.ts', async (original) => ({
@@ -15,9 +16,9 @@ vi.mock('../foundation/programs-using-files.ts', async (original) => ({
   writersOfDeleted: async () => new Map(),
 }));
 
-test.runIf(process.platform === 'linux')(
-  'orders that a web server adds to a list after an agent has deleted it come back',
-  async () => {
+test.runIf(process.platform === 'linux').each(['restore', 'undo'])(
+  'orders that a web server adds to a list after an agent has deleted it come back, and later ones too (%s)',
+  async (way) => {
     const { folder, at } = await makePlace({ orders: 'bread' });
     chmodSync(at('orders'), 0o664);
     const server = openSync(at('orders'), 'a');
@@ -26,8 +27,12 @@ test.runIf(process.platform === 'linux')(
     rmSync(at('orders'));
     await endStep();
     writeSync(server, ', rolls');
-    closeSync(server);
-    expect(await points.restore(point?.id ?? '')).toMatchObject({ ok: true });
+    const back = way === 'undo' ? undo(talk, at('orders')) : points.restore(point?.id ?? '');
+    expect(await back).toMatchObject({ ok: true });
     expect(readFolder(folder)).toEqual({ orders: 'bread, rolls' });
+    writeSync(server, ', buns');
+    closeSync(server);
+    expect(readFolder(folder)).toEqual({ orders: 'bread, rolls, buns' });
+    expect(statSync(at('orders')).nlink).toBe(1);
   },
 );

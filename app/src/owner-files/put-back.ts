@@ -21,7 +21,7 @@ import {
 } from './databases.ts';
 import { changedBeside } from './changed-elsewhere.ts';
 import { discard, recycle } from './discard.ts';
-import { toOpenAnew, waysBack, type WayBack } from './files-in-use.ts';
+import { reconnectOthers, toOpenAnew, waysBack, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
 import { foldersAbove, isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import { takePoint } from './point-copies.ts';
@@ -352,6 +352,7 @@ async function putBackFiles(
   if (kept.length)
     await noteChanges({ folder, owner_id: point.owner_id, conversation_id: '', files: [], marks: kept });
   const cameBack = touched.flatMap(({ rel, now }) => (now && differs.has(rel) ? rel : []));
+  await reconnectOthers(cameBack.map((rel) => join(folder, rel)));
   const open_anew = await toOpenAnew(folder, cameBack);
   const lack_rights = await withoutRights(target, cameBack);
   const elsewhere = await changedBeside(

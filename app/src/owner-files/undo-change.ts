@@ -33,7 +33,7 @@ import { differenceOf } from './conversation-changes.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { hasEncryptedName } from './encrypted-names.ts';
 import { restoredTogether } from './file-sets.ts';
-import { placesOfHeld, writersOfMoved } from './files-in-use.ts';
+import { placesOfHeld, reconnectOthers, writersOfMoved } from './files-in-use.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { lostRefs } from './lost-refs.ts';
 import { markAt, modeIn } from './marks.ts';
@@ -166,6 +166,7 @@ async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promis
   if (!answer.ok) return answer;
   const ways = (await takeBackLink(file, whose)) ? [] : (answer.ways ?? []);
   await takeBackRights(file, whose);
+  await reconnectOthers([file.place]);
   return { ...answer, ways };
 }
 
