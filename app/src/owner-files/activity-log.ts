@@ -21,6 +21,9 @@ import { openBackups, sweepBackups } from './backups.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { refusal, takeBack } from './undoable-write.ts';
 
+/** The `answer` in rows about files that the owner has brought from a private copy. */
+export const BROUGHT = 'brought from a copy';
+
 const LARGEST_LOG = 5 * 1024 * 1024;
 
 /** An undo is recorded as a separate row, because existing rows are never changed. */
@@ -29,7 +32,8 @@ type UndoEntry = { type: 'undo'; target_id: string } & (
   | { ok: false; error: string }
 );
 type Stamp = Pick<ActivityRow, 'id' | 'at'>;
-interface OwnersWrite extends LocalFacts, Pick<ActivityEntry, 'undo_id' | 'undoes'> {
+interface OwnersWrite
+  extends LocalFacts, Pick<ActivityEntry, 'conversation_id' | 'run_id' | 'undo_id' | 'undoes'> {
   owner_id: string;
   agent_id?: string;
   answer: string;
@@ -117,7 +121,7 @@ export function undo(
       // If the owner undoes an earlier undo, the agent's change is there again, so the list of the conversation's
       // changes has to show it again. And what is taken back after it was brought from a private copy can be brought
       // again.
-      if (row.decided_by === 'owner' && !row.run_id)
+      if (row.answer === 'undo' || row.answer === BROUGHT)
         await noteChanges({
           folder: dirname(place),
           owner_id: row.owner_id ?? '',
@@ -146,6 +150,10 @@ export const mayHaveWritten = ({
   status,
   outcome_unknown,
 }: Pick<ActivityRow, 'status' | 'outcome_unknown'>) => status === 'completed' || outcome_unknown === true;
+
+/** Notes that a row's change was undone in another way than by `undo`. */
+export const noteUndone = (id: string, saved_path: string) =>
+  append({ type: 'undo', target_id: id, ok: true, saved_path, restored: 'file removed' });
 
 async function hasWayBack(row: ActivityRow): Promise<boolean> {
   if (!mayHaveWritten(row)) return false;

@@ -12,6 +12,7 @@ import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundat
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
+import * as log from './activity-log.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import {
   compareCopy,
@@ -52,6 +53,8 @@ const folderTurns = makeTurns();
 
 interface Bringing {
   whose: Whose;
+  /** Identifies all that is brought together, as a run's id does with an agent's changes. */
+  run: string;
   copy: WorkCopy;
   /** The owner's folder, with links resolved. */
   folder: string;
@@ -71,14 +74,14 @@ export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {})
     return folderTurns.take([folder], () =>
       keepingDisks(folder, async () => {
         if (isDiskAway({ ...copy, folder })) refuse('missing');
-        return bringAll({ whose, copy, folder }, take);
+        return bringAll({ whose, run: `bring_${Date.now()}`, copy, folder }, take);
       }),
     );
   });
 }
 
 async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack> {
-  const { whose, copy, folder } = bringing;
+  const { whose, run, copy, folder } = bringing;
   const changes = await compareCopy(copy, folder);
   const listed = (name: CopyChange['list']) => changes.filter(({ list }) => list === name);
   const isNamed = ({ rel }: CopyChange) => take.includes(rel);
@@ -91,7 +94,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const away = listed('away');
   const who = { agentId: whose.agent, ownerId: whose.owner };
   const { id: point = '' } =
-    (await before({ folder, ...who, runId: `bring_${Date.now()}`, reason: 'bring back a copy' })) ?? {};
+    (await before({ folder, ...who, runId: run, reason: 'bring back a copy' })) ?? {};
 
   const answer: BroughtBack = { done: [], failed: [], both: left.map(({ rel }) => rel) };
   if (away.length) answer.away = away.map(({ rel }) => rel);
@@ -158,7 +161,10 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { co
   return new Set(needed.flatMap(({ rel, does }) => (does === 'recreate' ? [] : rel)));
 }
 
-async function removeOne({ whose, copy, folder, point }: Bringing, change: CopyChange): Promise<Discarded> {
+async function removeOne(
+  { whose, run, copy, folder, point }: Bringing,
+  change: CopyChange,
+): Promise<Discarded> {
   const target = await targetOf(folder, change);
   const was = await stateNow(target);
   const rel = change.rel.replaceAll('/', sep);
@@ -167,7 +173,7 @@ async function removeOne({ whose, copy, folder, point }: Bringing, change: CopyC
   // recorded before the file is deleted, in case the app is killed: without the record, a later restore would believe
   // that the owner deleted the file. As in `bringOne`, the change is noted as an agent's, but without a conversation
   const files = [{ rel, was, now: null, ...earlier }];
-  await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', files });
+  await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', run_id: run, files });
   const discarded = await discard(target);
   await sawWrite(target);
   await removeEmptied(copy.path, folder, dirname(change.rel));
@@ -185,7 +191,11 @@ async function removeEmptied(copy: string, folder: string, rel: string) {
 }
 
 /** Copies one changed file into the folder. Returns the version that the file then has in both places. */
-async function bringOne({ whose, copy, folder, attributes }: Bringing, change: CopyChange, inCopy: string) {
+async function bringOne(
+  { whose, run, copy, folder, attributes }: Bringing,
+  change: CopyChange,
+  inCopy: string,
+) {
   if (isEmptyFolder(change.rel)) {
     await targetOf(folder, change);
     await makeFoldersLike(copy.path, folder, change.rel);
@@ -202,7 +212,8 @@ async function bringOne({ whose, copy, folder, attributes }: Bringing, change: C
     for (const path of [source, target]) await foldJournals(path);
     digest = (await versionAt(source)) ?? '';
   }
-  const row = { owner_id: whose.owner, agent_id: whose.agent, answer: 'brought from a copy' };
+  const who = { owner_id: whose.owner, conversation_id: '', run_id: run };
+  const row = { ...who, agent_id: whose.agent, answer: log.BROUGHT };
   const isNew = change.list === 'bring' && change.inFolder === undefined;
   if (isNew) {
     await makeFoldersLike(copy.path, folder, dirname(change.rel));
@@ -211,7 +222,7 @@ async function bringOne({ whose, copy, folder, attributes }: Bringing, change: C
     const state = await stateNow(source);
     const now = state && !isOne && state.size <= LARGEST_BACKUP ? { ...state, digest } : state;
     const files = [{ rel: change.rel.replaceAll('/', sep), was: null, now }];
-    await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', files });
+    await noteChanges({ folder, ...who, files });
   }
   await writeAsOwner({ source, digest, target, replaces, keepsTime: isNew, row });
   const former = isNew && attributes?.get(inCopy);

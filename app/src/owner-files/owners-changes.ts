@@ -6,7 +6,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
-import { newestRows } from './activity-log.ts';
+import { BROUGHT, newestRows } from './activity-log.ts';
 import { isByOwner, versionOf } from './agents-changes.ts';
 import { holdsNothing, NEW_ROWS } from './databases.ts';
 import { type Version, versionAmong, isUnknown } from './file-versions.ts';
@@ -162,7 +162,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const isNoted = changes
       .get(resolved_path)
       ?.some(({ was, now, ...step }) => !was.state && now.state && step.at <= at);
-    if (created_new && answer === 'brought from a copy' && isNoted) continue;
+    if (created_new && answer === BROUGHT && isNoted) continue;
     const was = created_new ? { state: null } : { digest: sha256_before, copy: backup_path };
     const mode = created_new && answer !== 'undo' ? await modeOfNewFiles() : undefined;
     const how = { beside: false, isBack: answer === 'undo', mode };

@@ -27,7 +27,10 @@ interface OwnersWrite {
   replaces?: string;
   /** The file gets the time of `source`. */
   keepsTime?: boolean;
-  row: Pick<ActivityEntry, 'owner_id' | 'agent_id' | 'undo_id' | 'undoes'> & { answer: string };
+  row: { answer: string } & Pick<
+    ActivityEntry,
+    'owner_id' | 'agent_id' | 'conversation_id' | 'run_id' | 'undo_id' | 'undoes'
+  >;
 }
 
 /** Returns the id of the row in the activity log by which this can be undone. */

@@ -30,6 +30,7 @@ import * as writing from './owners-write.ts';
 import { openWorkPlaces, placeOf } from './place-record.ts';
 import { clearUnfinishedCopies, closeCopy, copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
+import { undoRow } from './undo-change.ts';
 import { choose, missingInCopy } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -278,6 +279,25 @@ test('what was brought and then taken back is offered again, and the copy stays 
   await bringBack(talk);
   fillFolder(folder, { home: 'by the owner' });
   expect(await closeCopy(talk)).toMatchObject({ ok: true });
+});
+
+test('undoing one file that was brought moves it back, or asks if it may be all that is left of others', async () => {
+  const saved = { 'offer.txt': 'Dear Ms. Levi', 'May.csv': 'flour 100', 'Jun.csv': 'yeast 20' };
+  const { folder, at } = await makePlace(saved);
+  const { path } = await openCopy(talk);
+  renameSync(join(path, 'offer.txt'), join(path, '2026 offer.txt'));
+  for (const month of ['May.csv', 'Jun.csv']) rmSync(join(path, month));
+  fillFolder(path, { 'year.csv': 'flour 100\nyeast 20' });
+  await bringBack(talk);
+  const undoBrought = async (name: string) => {
+    const row = (await log.list()).find(({ saved_path }) => saved_path === at(name));
+    return undoRow(row!.id);
+  };
+  const moved_back = { ok: true, moved_back: true, saved_path: at('offer.txt') };
+  expect(await undoBrought('2026 offer.txt')).toMatchObject(moved_back);
+  expect(await undoBrought('year.csv')).toEqual({ ok: false, reason: 'needed' });
+  expect(readFolder(folder)).toEqual({ 'offer.txt': 'Dear Ms. Levi', 'year.csv': 'flour 100\nyeast 20' });
+  expect((await log.list()).filter(({ undone_at }) => undone_at)).toHaveLength(1);
 });
 
 test('a picture that the copy has renamed stays also under the name by which the owner’s page calls it', async () => {

@@ -201,12 +201,16 @@ export async function undoRow(id: string, { force = false } = {}): Promise<WorkU
   const { agent_id = '', conversation_id = '', run_id } = undoes ?? row;
   const whose = { owner: owner_id, agent: agent_id, conversation: conversation_id, run: run_id };
   if (undo_id) return takeBackRows(whose, undo_id, force);
-  // what the owner has brought from a private copy has no run, and can always be taken back
+  if (row.answer === log.BROUGHT && run_id) {
+    const answer = await undo(whose, row.resolved_path || row.saved_path, { force });
+    if (answer.ok && !('restored' in answer)) await log.noteUndone(id, row.saved_path);
+    return answer;
+  }
   const write = versionsOf(row);
-  const file = force || !run_id ? undefined : await changedFile(whose, write.place);
+  const file = force ? undefined : await changedFile(whose, write.place);
   if (file && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
   const answer = await log.undo(id, { force, undo_id: randomUUID() });
-  return answer.ok && run_id ? { ...answer, ...(await changedTogether(write, whose)) } : answer;
+  return answer.ok ? { ...answer, ...(await changedTogether(write, whose)) } : answer;
 }
 
 /** Takes back all rows of one undo, the newest first: a moved file would otherwise be at neither of its places. */
