@@ -5,9 +5,13 @@ import { t, tf } from './lookup.ts';
 
 type Undone = Extract<WorkUndone, { ok: true }>;
 
-/** A list of file names for a sentence, with "…" for those not named. */
+/** A list of file names for a sentence, with the number of those not named, and "…" if there may be further ones. */
 export function fileNames({ names, count, more }: Uncovered): string {
-  return [...names.map(isolate), ...(more || count > names.length ? ['…'] : [])].join(', ');
+  const others = count - names.length;
+  return [...names, ...(others > 0 ? [`+${others}`] : [])]
+    .map(isolate)
+    .concat(more ? '…' : [])
+    .join(', ');
 }
 
 /** Says which programs the owner has to close first. */

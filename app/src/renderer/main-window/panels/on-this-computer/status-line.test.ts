@@ -49,7 +49,7 @@ test.each<[string, Partial<Entry>]>([
     { status: 'paused' as never, answer: 'by a later version', error: 'odd' },
   ],
   [
-    'Failed · Files restored: 2 · Removed: 1 · Couldn’t restore (3): a: b.txt, c, …',
+    'Failed · Files restored: 2 · Removed: 1 · Couldn’t restore (3): a: b.txt, c, +1',
     {
       status: 'failed',
       answer: 'owner',
