@@ -80,13 +80,15 @@ test("a restore names each file first, leaves the owner's own work, and can be u
 
   await point.locator('.restore-button').dblclick();
   await words(question).toMatch(
-    /Changed by you or another program: 2[^]*b\.md\s+c\.md[^]*Changed files to restore: 1\s+a\.md\s+New files to remove: 1\s+Deselect any with something that’s nowhere else, such as photos from a camera\.\s+new\.md/,
+    /New files to remove: 1\s+Deselect any with something that’s nowhere else, such as photos from a camera\.\s+new\.md\s+Changed by you or another program: 2[^]*b\.md\s+c\.md[^]*Changed files to restore: 1\s+a\.md/,
   );
   await question.getByRole('checkbox', { name: 'c.md' }).check();
   openDocument(folder, 'a.md');
   const worked = readFolder(folder);
   await question.getByRole('button', { name: 'Restore now' }).click();
-  await words(point).toMatch(/Files restored: 2 · Removed: 1[^]*may still be open in sh[^]*: a\.md/);
+  await words(point).toMatch(
+    /Files restored: 2 · Removed: 1 \(new\.md\)[^]*may still be open in sh[^]*: a\.md/,
+  );
   expect(readFolder(folder)).toEqual({ ...saved, 'b.md': 'by the owner' });
   await app.page.locator('.activity-news').click();
   await words(log.first()).toMatch(/Folder restore[^]*Files restored: 2 · Removed: 1/);
@@ -100,10 +102,19 @@ test("a restore names each file first, leaves the owner's own work, and can be u
   await question.getByRole('checkbox', { name: 'new.md' }).uncheck();
   await question.getByRole('button', { name: 'Restore now' }).click();
   await words(point).toMatch(/Files restored: 1 · Removed: 0[^]*weren’t restored: [^]*new\.md/);
+  // what an agent has made since the restore only goes with it if the owner says so
+  await write('invoice.md', 'by Maya');
+  await point.getByRole('button', { name: 'Undo' }).click();
+  await words(question).toMatch(
+    /Files you may still need: 1[^]*invoice\.md[^]*Changed files to restore: 1\s+a\.md/,
+  );
+  await question.getByRole('button', { name: 'Restore now' }).click();
+  await words(point).toMatch(/Files restored: 1 · Removed: 0[^]*weren’t restored: invoice\.md/);
+  expect(readFolder(folder)).toEqual({ ...worked, 'invoice.md': 'by Maya' });
   await app.page.locator('#btn-workspace-refresh').click(); // lists the newest at once, though the pointer is here
   const undoPoints = points.filter({ hasText: 'Before your restore' });
-  await expect.poll(() => undoPoints.count()).toBe(3);
-  await undoPoints.first().locator('.restore-button').click();
+  await expect.poll(() => undoPoints.count()).toBe(4);
+  await undoPoints.nth(1).locator('.restore-button').click();
   await question.getByRole('button', { name: 'Restore now' }).click();
   await expect.poll(() => readFolder(folder)).toEqual(worked);
 });

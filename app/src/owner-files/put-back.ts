@@ -106,7 +106,8 @@ async function putBackFiles(
     [countNoted, notedAt] = [touched.length, Date.now()];
     if (fresh.length) await noteChanges({ folder, owner_id: point.owner_id, files: fresh });
   }
-  const done = { restored: 0, came_back: 0, removed: 0, recycled: 0 };
+  const done = { restored: 0, came_back: 0, recycled: 0 };
+  const removed: string[] = [];
   const failed: string[] = [];
   const changed: string[] = [];
   const cleared = await makeRoom(target, async (rel) => {
@@ -116,8 +117,10 @@ async function putBackFiles(
   for (const { does, ...change } of cleared) {
     await sawWrite(join(folder, change.rel));
     touched.push(change);
-    if (does === 'remove') await removeEmptiedFolders(target, change.rel);
-    done[does === 'remove' ? 'removed' : 'came_back']++;
+    if (does === 'remove') {
+      removed.push(change.rel);
+      await removeEmptiedFolders(target, change.rel);
+    } else done.came_back++;
   }
   const untilNow = await undoPointFor(target, confirmed && course.undo).catch(
     tell('the undo point of a restore was not taken'),
@@ -225,7 +228,7 @@ async function putBackFiles(
       const journals = (await isDatabase(path)) ? PARTS.slice(1) : [];
       if ((await discard(path)) === 'recycled') done.recycled++;
       for (const part of journals) if (await isThere(path + part)) await discard(path + part);
-      done.removed++;
+      removed.push(rel);
       await removeEmptiedFolders(target, rel, filled);
     },
     MOST_AT_ONCE,
@@ -359,11 +362,14 @@ async function putBackFiles(
     target,
     touched.flatMap(({ rel }) => (differs.has(rel) ? rel : [])),
   ).catch(tell('files changed in other folders may not be named'));
+  const removed_files = uncoveredPart(removed);
   return {
     ok: failed.length === 0,
     id: point.id,
     folder,
     ...done,
+    removed: removed.length,
+    ...(removed_files && { removed_files }),
     ...plan,
     failed: failed.slice(0, 10),
     failed_count: failed.length,

@@ -1,4 +1,5 @@
 /** Saves a work folder before a run first changes it, so that all changes of the run can be undone in one step. */
+import { join } from 'node:path';
 import { mkdir } from '../foundation/exact-names.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -14,6 +15,7 @@ import type {
   RestoreResult,
   Uncovered,
 } from '../shared/records/restore.ts';
+import { changedByAgents } from './agents-changes.ts';
 import { changedBeside } from './changed-elsewhere.ts';
 import { inUse } from './files-in-use.ts';
 import { settleOpenDatabases } from './open-files.ts';
@@ -125,13 +127,14 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
   const { id, folder, at, manifest } = target.point;
   await settleOpenDatabases(folder); // the restore does this first, and would take it for a change since the preview
   const {
-    files,
+    files: planned,
     databases: _,
     newer: __,
     ownModes: ___,
     ownDates: ____,
     ...plan
   } = await planRestore(target);
+  const files = store.isOfUndo(target.point) ? await withNewerMarked(planned, target) : planned;
   // files on a disk that is away can't be compared, so it isn't certain that nothing has changed
   if (!files.length && target.lacksFiles) return { ok: false, reason: 'disk_away' };
   const countOf = (act: PlannedFile['does']) => files.filter(({ does }) => does === act).length;
@@ -155,6 +158,16 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
     ...(elsewhere && { changed_elsewhere: elsewhere }),
     ...plan,
   };
+}
+
+/** Marks what agents have changed since the restore that the point undoes, and all files that belong together with it. */
+async function withNewerMarked(files: PlannedFile[], { point, folder }: Restorable): Promise<PlannedFile[]> {
+  const changed = await changedByAgents(point.at_ms);
+  const isChanged = ({ rel }: PlannedFile) => changed.has(join(folder, rel));
+  const fileSets = new Set(files.flatMap((file) => (isChanged(file) ? (file.fileSet ?? []) : [])));
+  return files.map((file) =>
+    isChanged(file) || fileSets.has(file.fileSet ?? '\0') ? { ...file, isNewer: true } : file,
+  );
 }
 
 /**

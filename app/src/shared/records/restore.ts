@@ -86,6 +86,8 @@ export interface PlannedFile {
    * something, such as a letter, or a file that the restore doesn't change may use it.
    */
   isNeeded?: true;
+  /** Set if the restore point undoes a restore, and an agent has changed the file since that restore. */
+  isNewer?: true;
   /**
    * Set if the file is useless without some others, as a part of a database is. All files with the same value are
    * restored together or not at all.
@@ -153,6 +155,8 @@ export interface RestoreResult {
   /** How many of the `restored` files differed or were missing before. */
   came_back: number;
   removed: number;
+  /** Names some of the removed files. */
+  removed_files?: Uncovered;
   /** How many of the `removed` files are in the recycle bin. */
   recycled: number;
   left_alone: number;

@@ -1,4 +1,4 @@
-import type { CheckpointSummary, RestoreRefusal } from '../../../../shared/records/restore.ts';
+import type { CheckpointSummary, PlannedFile, RestoreRefusal } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
 import { literal, panelRow, retire } from '../../../controls/panel-parts.ts';
@@ -43,12 +43,13 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
   }
 
   async function restore(id = point.id) {
-    const preview = await qv2.checkpointPreview(id);
-    if (!preview.ok) return refuse(preview);
+    const isUndo = id !== point.id;
+    const answer = await qv2.checkpointPreview(id);
+    if (!answer.ok) return refuse(answer);
+    const preview = isUndo ? { ...answer, files: answer.files.map(stayingIfNewer) } : answer;
     if (!preview.files.length) return say(() => nothingText(preview.lost), preview.lost ? 'warn' : '');
     if (preview.in_use) return refuse({ ok: false, reason: 'in_use', in_use: preview.in_use });
     const hasOthersWork = preview.files.some(({ yours }) => yours);
-    const isUndo = id !== point.id;
     // the panel may have been closed meanwhile
     const asked = () => (control.isConnected ? askBeforeRestore(preview) : undefined);
     const files = isUndo && !hasOthersWork ? preview.files : await asked();
@@ -56,7 +57,7 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
     if (files.every((file) => 'keep' in file)) return say(() => t('restore_point_none_selected'));
     const result = await qv2.checkpointRestore(id, files).finally(onChanged);
     if ('reason' in result) return refuse(result);
-    const staying = isUndo ? [] : files.flatMap((file) => ('keep' in file ? file.rel : []));
+    const staying = files.flatMap((file) => ('keep' in file ? file.rel : []));
     say(() => resultText(result, staying), result.ok ? 'warn' : 'bad');
     offerUndo(isUndo ? undefined : result.undo_point);
   }
@@ -77,6 +78,10 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
   control.onclick = () => void oneWrite(control, restore, { marks: false });
   return { row };
 }
+
+/** Undoing a restore leaves what agents have done since, unless the owner selects it. */
+const stayingIfNewer = (file: PlannedFile): PlannedFile =>
+  file.isNewer && !file.yours ? { ...file, yours: 'maybe', isNeeded: true } : file;
 
 function whose({ reason, agent_name }: CheckpointSummary) {
   if (reason.startsWith('undo restore')) return t('restore_point_own');

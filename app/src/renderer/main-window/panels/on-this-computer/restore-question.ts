@@ -11,7 +11,6 @@ import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
 import { lostText } from './restore-words.ts';
 
-const ACTS = ['recreate', 'replace', 'remove'] as const;
 /** The word beside a file that was added or deleted; a changed file has none. The key is what the restore would do. */
 const OWNERS_ACT = { recreate: 'work_deleted', remove: 'work_added', replace: '' } as const;
 const FILES_IN_A_GROUP = 100;
@@ -37,15 +36,18 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   if (preview.changed_elsewhere)
     lists.append(el('p', 'restore-lost', () => elsewhereText(preview.changed_elsewhere)));
   if (preview.away) lists.append(el('p', 'restore-lost', () => awayText(preview.away)));
+  const addAgents = (act: PlannedFile['does'], hint?: WordKey) => {
+    const own = agents.filter((file) => actOn(file) === act);
+    if (own.length) lists.append(section(act, own, choice, hint));
+  };
+  // what is deleted unless the owner deselects it may be nowhere else, and other lists may be long
+  addAgents('remove', 'restore_ask_remove_hint');
   for (const share of ['needed', 'maybe', 'overwritten', 'yes'] as const) {
     const own = files.filter((file) => shareOf(file) === share);
     if (own.length) lists.append(section(`yours_${share}`, own, choice, `restore_ask_yours_${share}_hint`));
   }
-  for (const act of ACTS) {
-    const own = agents.filter((file) => actOn(file) === act);
-    const hint = act === 'remove' ? 'restore_ask_remove_hint' : undefined;
-    if (own.length) lists.append(section(act, own, choice, hint));
-  }
+  addAgents('recreate');
+  addAgents('replace');
   if (preview.remove_skipped) lists.append(el('p', 'muted', () => t('restore_point_newer_stay')));
 
   const path = el('p', 'restore-folder');

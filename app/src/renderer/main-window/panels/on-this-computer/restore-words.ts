@@ -15,7 +15,7 @@ import { t, tf } from '../../../words/lookup.ts';
  */
 export function resultText(result: RestoreResult, staying: string[] = []): string {
   return lines(
-    countsText(result),
+    countsText(result, result.removed_files),
     staying.length && result.undo_point
       ? tf('restore_point_others_stay', {
           files: fileNames({ names: staying.slice(0, MOST_NAMED), count: staying.length }),
@@ -55,8 +55,11 @@ export const lostText = (lost?: Uncovered) =>
 export const nothingText = (lost?: Uncovered) =>
   lost?.count ? lostText(lost) : lines(t('restore_point_nothing'), lostText(lost));
 
-export const countsText = ({ came_back, removed }: RestoreCounts) =>
-  tf('restore_point_done', { restored: came_back, removed });
+export const countsText = ({ came_back, removed }: RestoreCounts, names?: Uncovered) =>
+  tf('restore_point_done', {
+    restored: came_back,
+    removed: names ? `${removed} (${fileNames(names)})` : removed,
+  });
 
 /** The text about files that couldn't be restored; empty if there are none. `failed` has "name: reason". */
 export function failedText(failed: string[], count: number): string {
