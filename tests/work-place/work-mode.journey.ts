@@ -57,7 +57,9 @@ test('changes show line by line, remarks leave as one message, a file is undone,
   const undoOffer = fileRow(app, 'old-offer').locator('.wd-undo');
   await undoOffer.click();
   await app.text('.wd-head').toContain('3 files changed');
-  await page.locator('#notice-bar', { hasText: 'Undone' }).getByRole('button', { name: 'Undo' }).click();
+  const notice = page.locator('#notice-bar', { hasText: 'Undone' });
+  await notice.getByRole('button', { name: 'Undo', exact: true }).click();
+  await notice.getByRole('button', { name: 'Undo anyway' }).click(); // since this deletes the file
   await app.text('.wd-head').toContain('4 files changed');
   expect(readFolder(folder)).not.toHaveProperty(['practice-old-offer.txt']);
   await undoOffer.click();

@@ -627,7 +627,7 @@ test('every undo can be taken back at once, and each change is listed as before'
     expect(answer).toMatchObject({ ok: true });
     expect(readFolder(folder)).not.toEqual(files);
     const undoId = ('undo_id' in answer && answer.undo_id) || '';
-    expect(await takeBackUndo(talk, undoId), id).toMatchObject({ ok: true });
+    expect(await takeBackUndo(talk, undoId, { force: true }), id).toMatchObject({ ok: true });
     expect(readFolder(folder), id).toEqual(files);
     expect(await listed(), id).toEqual(before);
     expect(await takeBackUndo(talk, undoId)).toMatchObject({ ok: false });

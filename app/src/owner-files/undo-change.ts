@@ -76,7 +76,7 @@ export async function undo(whose: Whose, id: string, { force = false } = {}): Pr
 export function takeBackUndo(whose: Whose, undoId: string, { force = false } = {}): Promise<WorkUndone> {
   return inTurn(whose, async () => {
     const ways = waysBack.get(undoId);
-    if (!force && (await mayLoseLast(whose, undoId))) return { ok: false, reason: 'needed' };
+    if (!force && (await mayLoseLast(undoId))) return { ok: false, reason: 'needed' };
     const undo_id = randomUUID();
     while (ways?.length) {
       const way = ways.at(-1)!;
@@ -215,7 +215,7 @@ export async function undoRow(id: string, { force = false } = {}): Promise<WorkU
 
 /** Takes back all rows of one undo, the newest first: a moved file would otherwise be at neither of its places. */
 async function takeBackRows(whose: Whose, undoId: string, force: boolean): Promise<WorkUndone> {
-  if (!force && (await mayLoseLast(whose, undoId))) return { ok: false, reason: 'needed' };
+  if (!force && (await mayLoseLast(undoId))) return { ok: false, reason: 'needed' };
   const undo_id = randomUUID();
   let answer = refusal('already_undone');
   for (const { id, undone_at } of await rowsOf(undoId)) {
@@ -233,14 +233,14 @@ const undoneTogether = async (whose: Whose) =>
   nameOthers({ place: '', at: Date.now() }, await undoneFiles(whose), async () => true);
 
 /**
- * Whether taking an undo back would delete a file again, although the owner has also undone changes to other files: the
- * agent may have packed it into one of these, for example.
+ * Whether taking an undo back would delete a file that isn't back at another place then. An agent may have packed it,
+ * for example, and the packed file may be gone by now.
  */
-async function mayLoseLast(whose: Whose, undoId: string): Promise<boolean> {
-  const rows = await rowsOf(undoId);
-  const places = new Set(rows.map(({ resolved_path }) => resolved_path));
-  const deletes = rows.some(({ created_new, undone_at }) => created_new && !undone_at);
-  return deletes && (await undoneFiles(whose)).some(({ place, left }) => left !== null && !places.has(place));
+async function mayLoseLast(undoId: string): Promise<boolean> {
+  const rows = (await rowsOf(undoId)).filter(({ undone_at }) => !undone_at);
+  const last = rows.find(({ created_new }) => created_new);
+  const isMove = rows.some((row) => !row.created_new && row.resolved_path !== last?.resolved_path);
+  return last !== undefined && !isMove;
 }
 
 /** Whether an agent deleted the file and the owner has made another one under its name since. */

@@ -127,7 +127,7 @@ test.each([
   expect(await undo(talk, at(name), { force: true })).toMatchObject({ ok: true });
 });
 
-test('taking an undo back asks before it deletes a file whose packed version the owner has undone too', async () => {
+test('taking an undo back asks before it deletes a file, and names the changes that stay undone', async () => {
   const { folder, at } = await makePlace({ 'sheet.txt': invoice('May') });
   await agentRuns(folder, 'gzip sheet.txt');
   const back = await undo(talk, at('sheet.txt'));
