@@ -36,6 +36,7 @@ import { undo } from './undo-change.ts';
 import { copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 import { catchUp, cutOffPrograms, lackedByPoints, watchStep } from './step-watch.ts';
+import { MOMENT_MS } from './watched-folder.ts';
 import { choose } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -531,6 +532,24 @@ test.runIf(hasPython && process.platform === 'linux').each([
     expect(ordersIn(folder)).toBe('bread rolls');
     await points.restore((result as RestoreResult).undo_point!);
     expect(ordersIn(folder)).toBe('');
+  },
+);
+
+test.runIf(hasPython && process.platform === 'linux')(
+  'a database that an agent deletes while a shop takes orders comes back unasked',
+  async () => {
+    const { folder, at } = await makePlace({});
+    const pid = await startShop(folder, 'DELETE');
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    process.kill(pid, 'SIGUSR1');
+    await expect.poll(() => existsSync(at('taken'))).toBe(true);
+    rmSync(at('shop.db'));
+    await pause(MOMENT_MS);
+    await end?.();
+    const [point] = await points.list();
+    const plan = await points.preview(point!.id);
+    const files = plan.ok ? plan.files : [];
+    expect(files.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual(['shop.db undefined', 'taken maybe']);
   },
 );
 

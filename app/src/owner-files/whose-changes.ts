@@ -193,8 +193,13 @@ export async function noteFor(
   for (const { rel, now } of files)
     if (now ? (it.touchedAt.get(rel) ?? 0) > inForegroundUntil : isMissedLate)
       others.add(join(it.folder, rel));
-  const isDoubtful = ({ rel, wasSaved }: FileChange) =>
-    !wasSaved && (beside ? !served.own.has(join(it.folder, rel)) : others.has(join(it.folder, rel)));
+  function isDoubtful({ rel, now, wasSaved }: FileChange) {
+    const place = join(it.folder, rel);
+    // a program that still has a deleted file open, such as a shop its database, hasn't deleted it
+    const isStillUsed = !isAnybodys && !now && stillOpen.has(place);
+    if (wasSaved || isStillUsed) return false;
+    return beside ? !served.own.has(place) : others.has(place);
+  }
   const doubtful = files.filter(isDoubtful);
   for (const file of doubtful) if (file.now) it.doubtful.add(file.rel);
   const began = isInBackground ? undefined : beganAt;
