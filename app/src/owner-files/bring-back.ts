@@ -7,6 +7,7 @@ import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
+import { isBinaryFile } from '../foundation/text-file.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-using-files.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -36,6 +37,7 @@ import {
 } from './place-record.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
 import { toOpenAnew, usedInCopy } from './files-in-use.ts';
+import { anyOf } from './moved-files.ts';
 import { neededFiles, type Change } from './needed-files.ts';
 import { savedCopy } from './point-store.ts';
 import { before } from './restore-points.ts';
@@ -158,7 +160,15 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { co
   });
   const needed = await neededFiles(wanted.map(versionsOf), staying.map(versionsOf), { folder });
   // files that the folder doesn't have yet can always be brought, since they overwrite nothing
-  return new Set(needed.flatMap(({ rel, does }) => (does === 'recreate' ? [] : rel)));
+  const all = new Set(needed.flatMap(({ rel, does }) => (does === 'recreate' ? [] : rel)));
+  // the agent may have deleted files because it had packed or joined them in one that stays out
+  const mayHoldOthers = ({ rel, inCopy }: CopyChange) =>
+    inCopy === undefined ? Promise.resolve(false) : isBinaryFile(join(copy.path, rel));
+  if (!(await anyOf(staying, mayHoldOthers))) return all;
+  const brought = new Set(wanted.map(({ inCopy }) => inCopy));
+  for (const { rel, inCopy, inFolder } of wanted)
+    if (inCopy === undefined && !brought.has(inFolder)) all.add(rel);
+  return all;
 }
 
 async function removeOne(

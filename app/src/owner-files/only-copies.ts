@@ -14,7 +14,7 @@ import { cutIntoLines } from '../foundation/lines.ts';
 import { beginsBinary, inUtf8, isBinaryFile, MOST_FOR_ENCODING } from '../foundation/text-file.ts';
 import { finderOfAlike, withoutAlike, type FindAlike } from './alike-lines.ts';
 import { withLetters } from './coded-letters.ts';
-import { differingRows, isDatabase } from './databases.ts';
+import { differingRows, isDatabase, withScratch } from './databases.ts';
 import { finderOf } from './find-texts.ts';
 import { kindOf, packingOf, unpackedFrom, type ReadableKind } from './packed-content.ts';
 import { laterCopy, pointHolding } from './point-store.ts';
@@ -191,8 +191,11 @@ export async function changedLines(file: TwoVersions, shortest = SHORTEST_IN_LIS
 
 async function rowsOf(file: TwoVersions) {
   const { present, saved } = file;
-  const point = (await isDatabase(saved)) && (await isDatabase(present)) && (await pointHolding(saved));
-  return point ? differingRows(file, laterCopy(point.id)) : undefined;
+  if (!(await isDatabase(saved)) || !(await isDatabase(present))) return undefined;
+  const point = await pointHolding(saved);
+  return point
+    ? differingRows(file, laterCopy(point.id))
+    : withScratch((scratch) => differingRows(file, scratch));
 }
 
 async function linesOnlyIn(version: string, other: string, shortest: number): Promise<string[]> {
@@ -278,8 +281,12 @@ async function packedIn({ present, saved }: TwoVersions, gone: ReadonlySet<strin
   const some = new Set([...gone].filter((_line, index) => index % step === 0).map(longestField));
   const find = finderOf(some);
   const now = await find(present);
-  const before = now.size ? await find(saved) : now;
-  return { found: [...now].filter((text) => !before.has(text)).length, of: some.size };
+  // a database's file still has the text of deleted rows
+  const rows = now.size ? await rowsOf({ present, saved }) : undefined;
+  const come = rows && new Set(rows.come.flatMap(fieldsOf));
+  const before = now.size && !come ? await find(saved) : new Set();
+  const found = [...now].filter((text) => (come ? come.has(text) : !before.has(text)));
+  return { found: found.length, of: some.size };
 }
 
 const longestField = (line: string) =>

@@ -333,6 +333,45 @@ test('a task stays in its list if the list to which the copy has moved it stays 
   });
 });
 
+test('photos stay if the archive to which the copy has moved them stays out, but not a renamed one', async () => {
+  const { folder } = await makePlace({ 'a.jpg': '\0a', 'b.jpg': '\0b', 'all.zip': '\0old' });
+  const { path } = await openCopy(talk);
+  rmSync(join(path, 'a.jpg'));
+  renameSync(join(path, 'b.jpg'), join(path, 'oven.jpg'));
+  fillFolder(path, { 'all.zip': '\0old, a' });
+  fillFolder(folder, { 'all.zip': '\0old, c' });
+  expect(await bringBack(talk)).toMatchObject({ done: ['oven.jpg', 'b.jpg'], both: ['all.zip'] });
+  expect(readFolder(folder)).toEqual({ 'a.jpg': '\0a', 'oven.jpg': '\0b', 'all.zip': '\0old, c' });
+  await bringBack(talk, { take: ['all.zip'] });
+  expect(readFolder(folder)).toEqual({ 'oven.jpg': '\0b', 'all.zip': '\0old, a' });
+});
+
+test('orders stay in their database if the one to which the copy has moved them stays out', async () => {
+  const { folder, at } = await makePlace({ note: 'old' });
+  const run = (place: string, ...texts: string[]) =>
+    execFileSync('python3', [
+      '-c',
+      'import sqlite3, sys; sqlite3.connect(sys.argv[1]).executescript(sys.argv[2])',
+      place,
+      texts.join(';'),
+    ]);
+  const table = 'CREATE TABLE t (id INTEGER PRIMARY KEY, name, street)';
+  const add = (name: string) => `INSERT INTO t (name, street) VALUES ('${name}', '1 Main Street of ${name}')`;
+  run(at('orders.db'), table, add('Jerusalem'), add('Bethlehem'));
+  run(at('invoices.db'), table);
+  const { path } = await openCopy(talk);
+  run(join(path, 'orders.db'), 'DELETE FROM t WHERE id = 1');
+  run(join(path, 'invoices.db'), add('Jerusalem'));
+  fillFolder(path, { note: 'by Maya' });
+  run(at('invoices.db'), add('Nazareth'));
+  expect(await bringBack(talk)).toMatchObject({
+    done: ['note'],
+    failed: [expect.stringContaining('orders.db: ')],
+    both: ['invoices.db'],
+  });
+  expect(readFolder(folder).note).toBe('by Maya');
+});
+
 test('pages that the copy has numbered anew stay where a page of the owner’s keeps one of them out', async () => {
   const { folder } = await makePlace({ 1: 'cover', 2: 'prices', 3: 'recipes', 4: 'hours' });
   const { path } = await openCopy(talk);

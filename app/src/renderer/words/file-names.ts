@@ -40,11 +40,8 @@ export const openAnewText = (files?: InUse) =>
       })
     : '';
 
-/** What the owner has to do or check after an undo; usually empty. */
-export const afterUndoText = ({
-  open_anew,
-  changed_together,
-}: Pick<Undone, 'open_anew' | 'changed_together'>) =>
+/** What the owner has to do or check after an undo, or after some changes were brought from a private copy. */
+export const adviceText = ({ open_anew, changed_together }: Pick<Undone, 'open_anew' | 'changed_together'>) =>
   [
     openAnewText(open_anew),
     changed_together ? tf('work_changed_together', { files: fileNames(changed_together) }) : '',

@@ -7,7 +7,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { afterUndoText } from '../../../words/file-names.ts';
+import { adviceText } from '../../../words/file-names.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
 import { inOwnDirection, isolate } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
@@ -129,7 +129,7 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
 function adviceAfter(path: string, undone: Undone): string {
   const { saved_path, moved_back } = undone;
   const isElsewhere = moved_back || nameIn(saved_path) !== nameIn(path);
-  return [isElsewhere ? tf('saved_to', { path: inOwnDirection(saved_path) }) : '', afterUndoText(undone)]
+  return [isElsewhere ? tf('saved_to', { path: inOwnDirection(saved_path) }) : '', adviceText(undone)]
     .filter(Boolean)
     .join('\n');
 }
@@ -160,7 +160,7 @@ function offerToTakeBack(undoId: string, path: string, question?: WordKey) {
       );
       hideNotice(UNDONE);
       if (!answer) return;
-      if (answer.ok && afterUndoText(answer)) sayAside(() => afterUndoText(answer));
+      if (answer.ok && adviceText(answer)) sayAside(() => adviceText(answer));
       if (answer.ok || !questions.has(answer.reason)) return settle(answer);
       if (answer.reason !== 'needed' || question) return sayAside(() => t('err_conflict'));
       offerToTakeBack(undoId, path, 'work_undo_needed');

@@ -1,12 +1,13 @@
 // Shows the conversation's private copy of its folder: which changes exist only in the copy, and the buttons to bring
 // them to the folder and to close the copy.
 import { newest } from '../../../../shared/late-answers.ts';
+import { MOST_NAMED } from '../../../../shared/records/restore.ts';
 import type { BroughtBack, CopyComparison, CopyState } from '../../../../shared/records/work.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { awayText, elsewhereText, fileNames, inUseText, openAnewText } from '../../../words/file-names.ts';
+import { adviceText, awayText, elsewhereText, fileNames, inUseText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
@@ -104,7 +105,7 @@ async function bringBack(ticked: Set<string>) {
   await refresh();
 }
 
-function broughtWords({ done, failed: [failed], away, open_in_copy, open_anew }: BroughtBack) {
+function broughtWords({ done, failed: [failed], both, away, open_in_copy, open_anew }: BroughtBack) {
   const n = done.length;
   const result = n === 1 ? t('work_copy_brought_one') : tf('work_copy_brought', { n });
   const stillOpen =
@@ -113,9 +114,10 @@ function broughtWords({ done, failed: [failed], away, open_in_copy, open_anew }:
       programs: inOwnDirection(open_in_copy.programs.join(', ')),
       files: fileNames(open_in_copy),
     });
-  return [failed ? notBroughtWords(failed) : result, awayText(away), stillOpen, openAnewText(open_anew)]
-    .filter(Boolean)
-    .join('\n');
+  const changed_together =
+    n && both.length ? { names: both.slice(0, MOST_NAMED), count: both.length } : undefined;
+  const words = [failed ? notBroughtWords(failed) : result, awayText(away), stillOpen];
+  return [...words, adviceText({ open_anew, changed_together })].filter(Boolean).join('\n');
 }
 
 /** The sentence for a file that couldn't be brought to the folder. `failed` is a path, ": " and the reason. */

@@ -14,7 +14,7 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { afterUndoText } from '../../../words/file-names.ts';
+import { adviceText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { agentName } from '../../ground/place/index.ts';
@@ -106,7 +106,7 @@ function undoButton(id: string, warn: (warning?: WordKey) => void, onUndone: () 
     await oneWrite(control, async () => (answer = await qv2.activityUndo(id, { force })), { marks: false });
     if (!answer) return;
     const undone = answer.ok && answer;
-    if (undone && afterUndoText(undone)) sayWhy(control, () => afterUndoText(undone));
+    if (undone && adviceText(undone)) sayWhy(control, () => adviceText(undone));
     if (answer.ok || answer.reason === 'already_undone') return onUndone();
     const { reason, detail } = answer;
     const ask = (question: WordKey) => {
