@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
@@ -44,6 +44,7 @@ onLinux('a disk that an agent has filled is restored', async (context) => {
     'site.log': 'one',
     gone: 'b',
   });
+  utimesSync(join(folder, 'site.log'), 1000, 1000);
   const { id = '' } = (await points.before({ folder, reason: 'run_command' })) ?? {};
   const saved = readFolder(folder);
 
@@ -62,6 +63,7 @@ onLinux('a disk that an agent has filled is restored', async (context) => {
   expect(files.filter(({ yours }) => yours === 'yes')).toEqual([]);
   expect(await points.restore(id, files)).toMatchObject({ ok: true, removed: 1, came_back: 3, changed: [] });
   expect(readFolder(folder)).toEqual(saved);
+  expect(statSync(join(folder, 'site.log')).mtimeMs).toBe(1_000_000);
 });
 
 onLinux(

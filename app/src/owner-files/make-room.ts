@@ -4,7 +4,7 @@
  */
 import { dirname, join } from 'node:path';
 import { writeInPlace } from '../foundation/copy-file.ts';
-import { lookAt, lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
+import { lookAt, lstat, rm, stat, statfs, utimes } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { isDatabase } from './databases.ts';
@@ -77,10 +77,16 @@ export async function makeRoom(
     const path = join(folder, rel);
     const was = await stateNow(path);
     // overwrites the file itself, because a copy beside it would need space that the disk doesn't have
-    await (does === 'remove' ? rm(path) : writeInPlace(savedCopy(point.id, rel), path));
+    await (does === 'remove' ? rm(path) : overwrite(path, savedCopy(point.id, rel)));
     made.push({ rel, does, was, now: await stateNow(path) });
   }
   return made;
+}
+
+async function overwrite(path: string, copy: string) {
+  await writeInPlace(copy, path);
+  const { atimeMs, mtimeMs } = await stat(copy);
+  await utimes(path, atimeMs / 1000, mtimeMs / 1000).catch(() => {}); // fails if another account owns the file
 }
 
 /** Puts first the files that only an agent can have made, then the largest ones. */
