@@ -7,6 +7,7 @@
 import { basename, dirname, join, resolve } from 'node:path';
 import { lookAt } from '../foundation/exact-names.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { CheckpointSummary, Uncovered } from '../shared/records/restore.ts';
 import { mayHaveWritten, newestRows } from './activity-log.ts';
 import { isByOwner, versionOf } from './agents-changes.ts';
@@ -16,8 +17,9 @@ import { uncoveredPart } from './coverage.ts';
 import { isDatabase } from './databases.ts';
 import type { Whose, WorkCopy } from './place-record.ts';
 import { allPoints, readPoint, type Checkpoint } from './point-store.ts';
+import { changedSettings } from './repository-settings.ts';
 import type { Restorable } from './restorable.ts';
-import { changesSince, isStill, type FileState } from './step-changes.ts';
+import { changesSince, isStill, type FileState, type StepChanges } from './step-changes.ts';
 import { catchUp } from './step-watch.ts';
 
 /** What an agent has done to a file, or the owner by an undo or a restore. */
@@ -68,9 +70,13 @@ export async function changedOutside(copy: WorkCopy, folder: string, { conversat
 async function allChanges(since: number, points: CheckpointSummary[]): Promise<Change[]> {
   const runs = new Map(points.map(({ id, run_id }) => [id, run_id]));
   const steps = await changesSince(since, () => true);
+  const doerOf = (step: StepChanges) => {
+    const { point = '', conversation_id: conversation, beside: isUnsure = false } = step;
+    return isByOwner(step) ? { isByOwner: true } : { run: runs.get(point), conversation, isUnsure };
+  };
   const byPrograms = steps.flatMap((step) => {
-    const { at, folder, point = '', conversation_id: conversation, beside: isUnsure = false } = step;
-    const who = isByOwner(step) ? { isByOwner: true } : { run: runs.get(point), conversation, isUnsure };
+    const { at, folder } = step;
+    const who = doerOf(step);
     return step.files.map(({ rel, was, now, earlier = '' }): Change => {
       const does = !now ? 'delete' : was ? 'change' : 'make';
       return { at, place: join(folder, rel), ...who, does, state: now ?? was, earlier };
@@ -81,13 +87,19 @@ async function allChanges(since: number, points: CheckpointSummary[]): Promise<C
     (row) => Boolean(row.run_id && row.resolved_path) && mayHaveWritten(row),
     since,
   );
+  const settings = await mapFewAtOnce(4, steps, async (step) =>
+    (await changedSettings(step)).map(({ place, mark, before: earlier }): Change => {
+      const does = !mark ? 'delete' : earlier ? 'change' : 'make';
+      return { at: step.at, place, ...doerOf(step), does, earlier };
+    }),
+  );
   const writes = rows.map((row): Change => {
     const { at, resolved_path = '', run_id, conversation_id, created_new, backup_path = '' } = row;
     const who = { run: run_id, conversation: conversation_id };
     const does = created_new ? 'make' : 'change';
     return { at: Date.parse(at), place: resolved_path, ...who, does, earlier: backup_path };
   });
-  return [...byPrograms, ...writes].sort((a, b) => a.at - b.at);
+  return [...byPrograms, ...settings.flat(), ...writes].sort((a, b) => a.at - b.at);
 }
 
 interface Naming {

@@ -1,12 +1,13 @@
 /** Puts together which files a conversation has changed, from the activity log and from what its programs did. */
 import { join } from 'node:path';
-import { existsSync, readFile } from '../foundation/exact-names.ts';
+import { existsSync } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import * as log from './activity-log.ts';
 import { inClosedCopies } from './copies-folder.ts';
 import type { Whose } from './place-record.ts';
+import { changedSettings } from './repository-settings.ts';
 import {
   changesSince,
   isSameState,
@@ -59,10 +60,6 @@ export interface ChangedFile {
   /** An agent deleted the file or moved it away, and another file has its name by now. */
   isBeneath?: true;
 }
-
-/** Files in `.git` that aren't a part of the history or of what is checked out, such as hooks. */
-const SETTING =
-  /[/\\]\.git[/\\](?!(objects|refs|logs|reftable|worktrees|modules)[/\\]|(packed-refs|shallow|COMMIT_EDITMSG)$)/;
 
 interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first' | 'versions'> {
   /**
@@ -236,7 +233,7 @@ async function changesByPrograms(whose: Whose): Promise<Change[]> {
     0,
     (step) => step.owner_id === whose.owner && (step.conversation_id === undefined || isOf(whose, step)),
   );
-  const inRepositories = await mapFewAtOnce(4, all, settingsLost);
+  const inRepositories = await mapFewAtOnce(4, all, ofSettings);
   const ofFiles: Change[] = all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
     files.map(({ rel, was, now, earlier = '', held, undone, wasOpen: wentOn = false, wasSaved = false }) => ({
       at,
@@ -257,33 +254,17 @@ async function changesByPrograms(whose: Whose): Promise<Change[]> {
   return [...ofFiles, ...inRepositories.flat()];
 }
 
-/**
- * The settings, hooks and keys of git repositories that an agent's program has deleted, or from which it has removed
- * lines that are still missing. New ones aren't listed: git itself notes in the settings which branches belong together.
- */
-async function settingsLost({ at, folder, conversation_id, point, beside, marks = [] }: StepChanges) {
-  const lost: Change[] = [];
-  for (const [rel, mark, was = '', before] of conversation_id ? marks : []) {
-    const place = join(folder, rel);
-    if (!before || !SETTING.test(place) || (await hasLinesOf(before, place))) continue;
-    const [left = '', earlier = ''] = [mark, was].map((each) => each.split(' ').at(-1));
-    const how = { created: false, before, was: earlier, left: mark ? left : null, wasOpen: false };
-    lost.push({ at, point, by: 'program', path: place, place, doubtful: beside === true, ...how });
-  }
-  return lost;
-}
-
-async function hasLinesOf(copy: string, place: string): Promise<boolean> {
-  const [had, has] = await Promise.all(
-    [copy, place].map((path) =>
-      readFile(path).then(
-        (bytes) => bytes.toString('latin1').split('\n'),
-        () => undefined,
-      ),
-    ),
+/** What an agent's program has changed in the settings, hooks and keys of git repositories. */
+async function ofSettings(step: StepChanges): Promise<Change[]> {
+  const { at, conversation_id, point, beside = false } = step;
+  const digestIn = (mark: string) => (mark ? (mark.split(' ').at(-1) ?? '') : null);
+  return (conversation_id === undefined ? [] : await changedSettings(step)).map(
+    ({ place, mark, was, before }) => ({
+      ...{ at, point, by: 'program', path: place, place, before },
+      ...{ created: !before, was: digestIn(was), left: digestIn(mark) },
+      ...{ doubtful: beside, wasOpen: false },
+    }),
   );
-  const lines = new Set(has);
-  return !had || (has !== undefined && had.every((line) => lines.has(line)));
 }
 
 export const isState = (left: ChangedFile['left']): left is FileState => typeof left !== 'string';

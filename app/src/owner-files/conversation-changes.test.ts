@@ -1204,6 +1204,15 @@ test('giving up a private copy names what the conversation has changed or delete
   expect(await closeCopy(talk, { discard: true })).toMatchObject({ ok: true, ...named });
 });
 
+test('giving up the copy of a git folder names the settings that it shares with the folder', async () => {
+  const { folder } = await makePlace();
+  fillGitFolder(folder, { committed: { page: 'old' } });
+  const { path } = await openCopy(talk);
+  await agentCalls(path, 'git config user.name Maya; git config branch.work.remote hub');
+  const changed_elsewhere = { names: [expect.stringMatching(/[.]git.config$/)], count: 1 };
+  expect(await closeCopy(talk, { discard: true })).toMatchObject({ ok: true, changed_elsewhere });
+});
+
 test('what the owner did before a command that changes an outer folder too is not taken for later work', async () => {
   const { folder, at } = await makePlace({ notes: 'old', 'site/page': 'old' });
   const asked = { kind: 'run_command', agent_id: 'maya', place: [at('site')], command: 'cd .. && ./tidy' };

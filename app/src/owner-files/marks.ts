@@ -111,7 +111,8 @@ export async function marksChanged(
       : was.get(rel);
     if (earlier !== undefined) return [rel, mark, earlier];
     const copy = isInRepository ? await savedFile(rel, was, points) : undefined;
-    return copy ? [rel, mark, await markOfCopy(copy), copy] : [rel, mark];
+    if (copy) return [rel, mark, await markOfCopy(copy), copy];
+    return isInRepository && !was.has(rel) ? [rel, mark, ''] : [rel, mark];
   });
   for (const [rel, mark] of found) if (basename(rel) === 'HEAD' || isOther(rel)) checkouts.set(rel, mark);
   // `git status` also rewrites a repository's files, without changing the mark

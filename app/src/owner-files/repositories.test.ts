@@ -254,7 +254,7 @@ test.each([
   },
 );
 
-test('“Changes” lists the keys, hooks and settings that an agent has deleted in a repository, and Undo brings them back', async () => {
+test('“Changes” lists the keys, hooks and settings that an agent has deleted or added in a repository, and Undo takes that back', async () => {
   const { run, takePoint, agentRuns } = await setUp();
   run('mkdir -p .git/crypt/keys; echo secret > .git/crypt/keys/own; git config filter.crypt.clean encrypt');
   const look = () =>
@@ -271,6 +271,17 @@ test('“Changes” lists the keys, hooks and settings that an agent has deleted
   ]);
   for (const file of files) expect(await undo(talk, file.id)).toMatchObject({ ok: true });
   expect(look()).toBe(before);
+
+  await agentRuns(id, 'git config core.hooksPath .husky; echo exit > .git/hooks/pre-push');
+  const added = (await changes(talk)).files;
+  expect(added).toMatchObject([
+    { name: '.git/config', added: 1 },
+    { name: '.git/hooks/pre-push', status: 'added' },
+  ]);
+  for (const file of added) expect(await undo(talk, file.id)).toMatchObject({ ok: true });
+  expect(look()).toBe(before);
+  expect(run('ls .git/hooks')).not.toMatch(/pre-push$/m);
+
   await agentRuns(id, 'git config branch.main.remote hub');
   expect((await changes(talk)).files).toEqual([]);
 });
