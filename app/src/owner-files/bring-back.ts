@@ -109,6 +109,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));
   /** The versions of files that stay in the copy for now. */
   const notBrought = new Set([...left, ...away, ...listed('other')].map(({ inCopy }) => inCopy));
+  for (const version of await onlyInCopy(gone, copy, folder)) notBrought.add(version);
   const needed = await neededByStaying(left, wanted, bringing);
   const places = new Map(gone.map(({ rel, inFolder }) => [join(folder, rel), inFolder]));
   const had = places.size ? await attributesOf([...places.keys()]) : new Map<string, Attributes>();
@@ -145,6 +146,22 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     answer.done.filter((rel) => start.has(rel)),
   );
   return { ...answer, ...(open_in_copy && { open_in_copy }), ...(open_anew && { open_anew }) };
+}
+
+/**
+ * The versions of files that would be deleted in the folder, and that the copy still has under other names. But these
+ * are gone from the folder, since the owner has deleted or changed them there.
+ */
+async function onlyInCopy(gone: CopyChange[], { path, start }: WorkCopy, folder: string) {
+  const versions = new Set(gone.map(({ inFolder }) => inFolder));
+  const [inCopy, inFolder] = [new Set<Version>(), new Set<Version>()];
+  const isGone = new Set(gone.map(({ rel }) => rel));
+  for (const [rel, version] of Object.entries(start)) {
+    if (!versions.has(version) || isGone.has(rel)) continue;
+    if ((await versionAt(join(folder, rel))) === version) inFolder.add(version);
+    else if ((await versionAt(join(path, rel))) === version) inCopy.add(version);
+  }
+  return [...inCopy].filter((version) => !inFolder.has(version));
 }
 
 /**

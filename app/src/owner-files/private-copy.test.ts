@@ -344,6 +344,13 @@ test('photos stay if the archive to which the copy has moved them stays out, but
   expect(readFolder(folder)).toEqual({ 'a.jpg': '\0a', 'oven.jpg': '\0b', 'all.zip': '\0old, c' });
   await bringBack(talk, { take: ['all.zip'] });
   expect(readFolder(folder)).toEqual({ 'oven.jpg': '\0b', 'all.zip': '\0old, a' });
+
+  // a copy of a photo that the owner has deleted in the folder is no reason to delete the photo there too
+  fillFolder(path, { 'copy.jpg': '\0b' });
+  await bringBack(talk);
+  rmSync(join(folder, 'copy.jpg'));
+  rmSync(join(path, 'oven.jpg'));
+  expect(await bringBack(talk)).toMatchObject({ done: [], failed: [expect.stringContaining('oven.jpg: ')] });
 });
 
 test('orders stay in their database if the one to which the copy has moved them stays out', async () => {
