@@ -13,6 +13,7 @@ import { isByOwner } from './agents-changes.ts';
 import { finderOf } from './find-texts.ts';
 import { headOf } from './git-history.ts';
 import { gitIn } from './git.ts';
+import { sameContentAmong } from './moved-files.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import { changesSince } from './step-changes.ts';
 
@@ -28,7 +29,7 @@ const OTHER_CHECKOUT = /^(\.hg|\.svn|\.fslckout|_FOSSIL_|\.bzr|\.jj|\.pijul|_dar
 
 interface Since {
   folder: string;
-  point: Pick<Checkpoint, 'id' | 'at_ms' | 'repositories'>;
+  point: Pick<Checkpoint, 'id' | 'at_ms' | 'repositories' | 'history'>;
 }
 
 /** What others have committed and an agent has brought into a checkout since a restore point. */
@@ -58,7 +59,7 @@ export async function withFetchedCommits<File extends TwoVersions>(
   since: Since,
 ): Promise<File[]> {
   const all = await fetchedCommits(taken, since);
-  const changed = new Set(await changedWithCheckouts(since.folder, staying, since.point.at_ms));
+  const changed = new Set(await changedWithCheckouts(staying, since));
   return taken.filter(
     ({ present }) => changed.has(present) || all.some((fetched) => fetched.changed.has(present)),
   );
@@ -102,13 +103,17 @@ export async function fetchedCommits(taken: TwoVersions[], { point, folder }: Si
 /**
  * For Mercurial and the like: the files that agents' programs have changed together with the record of what is checked
  * out, if the restore leaves this record as it is. It isn't known whose commits these were. Includes files that the
- * record names, since Fossil keeps its commits in such a file.
+ * record names, since Fossil keeps its commits in such a file. Leaves out files that are in the
+ * saved record as they are now: Subversion keeps those that are checked out there, so an agent has only thrown away what
+ * the owner hadn't committed.
  */
-async function changedWithCheckouts(folder: string, files: TwoVersions[], since: number): Promise<string[]> {
+async function changedWithCheckouts(files: TwoVersions[], { folder, point }: Since): Promise<string[]> {
   const staying = new Set(files.flatMap(({ present }) => checkoutOf(pathBelow(folder, present))));
   if (!staying.size) return [];
   const changed: string[] = [];
-  for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {
+  const records = (point.history ?? []).filter((rel) => checkoutOf(rel).length);
+  const inRecords = await sameContentAmong(records.map((rel) => savedCopy(point.id, rel)));
+  for (const step of await changesSince(point.at_ms, (changes) => !isByOwner(changes))) {
     const places = step.files.map(({ rel }) => join(step.folder, rel));
     const marked = (step.marks ?? []).map(([rel]) => join(step.folder, rel));
     const notes = new Set([...places, ...marked].flatMap((place) => checkoutOf(pathBelow(folder, place))));
@@ -116,7 +121,9 @@ async function changedWithCheckouts(folder: string, files: TwoVersions[], since:
       if (!staying.has(rel)) continue;
       const called = await finderOf(places.map((place) => basename(place)))(join(folder, rel));
       const tree = dirname(join(folder, rel));
-      changed.push(...places.filter((place) => pathBelow(tree, place) || called.has(basename(place))));
+      for (const place of places)
+        if (pathBelow(tree, place) || called.has(basename(place)))
+          if (!(await inRecords(place)).length) changed.push(place);
     }
   }
   return changed;

@@ -769,11 +769,17 @@ test('what an agent has updated from a colleague stays if the owner has worked i
   };
   const contentOf = (text: string, places = checkouts) =>
     Object.fromEntries(places.map((rel) => [rel, text]));
-  const { folder } = await makePlace({ ...saved, ...contentOf('plan.fossil') });
+  const reverted = { 'site/.svn/pristine/1': 'as committed', 'site/list': 'as committed, and my line' };
+  const { folder } = await makePlace({
+    ...saved,
+    ...reverted,
+    ...contentOf('plan.fossil'),
+  });
   const { id, at_ms } = (await points.before({ folder, reason: 'run_command' }))!;
   const who = { owner_id: talk.owner, conversation_id: talk.conversation };
   const end = await watchStep(folder, who, { id, at_ms });
   fillFolder(folder, { ...contentOf('by Anna', Object.keys(saved)), ...contentOf('plan.fossil, updated') });
+  fillFolder(folder, { 'site/list': 'as committed' }); // the agent has thrown the line away
   await end();
   fillFolder(folder, contentOf('plan.fossil, updated, committed', checkouts.slice(0, 3)));
   const plan = await points.preview(id);
