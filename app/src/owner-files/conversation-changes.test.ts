@@ -3,6 +3,7 @@ import {
   chmodSync,
   chownSync,
   existsSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
@@ -1016,13 +1017,12 @@ test.runIf(process.platform === 'linux')(
 );
 
 /**
- * Starts a program of the owner's that works in the folder. Returns a function that waits until it has written again,
- * into a file beside the folder.
+ * Starts a program of the owner's that works in the folder. Returns a function that waits until it has written again. It
+ * writes nothing to a disk: what it had saved during a short command might be any of the changed files.
  */
 function openEditor(folder: string, opens = '') {
-  startAside(`exec 4>>../draft ${opens}; while echo typed >&4; do sleep .05; done`, folder);
-  const draft = join(folder, '../draft');
-  const written = () => (existsSync(draft) ? statSync(draft).size : 0);
+  const pid = startAside(`exec 4>/dev/null ${opens}; while echo typed >&4; do sleep .05; done`, folder);
+  const written = () => Number(/^wchar: (\d+)/m.exec(readFileSync(`/proc/${pid}/io`, 'utf8'))?.[1]);
   return async () => {
     const before = written();
     await expect.poll(written).toBeGreaterThan(before);
@@ -1034,7 +1034,7 @@ test.runIf(process.platform === 'linux').each(['deletes', 'replaces', 'packs'])(
   async (doing) => {
     const { folder, at } = await makePlace({ page: 'old' });
     const programs = `exec 5>talk 6>film.part; echo begun >&5
-      trap 'exec 6>&-; mv film.part film' USR1; trap 'echo end >&5; exit' TERM; while :; do sleep .05; done`;
+      trap 'exec 6>&-' USR1; trap 'echo end >&5; exit' TERM; while :; do sleep .05; done`;
     const pid = startAside(programs, folder);
     await expect.poll(() => readFolder(folder)['talk']).toBe('begun\n');
     await agentRuns(folder, async () => {
@@ -1044,7 +1044,9 @@ test.runIf(process.platform === 'linux').each(['deletes', 'replaces', 'packs'])(
       else rmSync(at(doing === 'packs' ? 'talk.1' : 'talk'));
       if (doing === 'packs') fillFolder(folder, { talk: '' });
       process.kill(pid, 'SIGUSR1');
-      await expect.poll(() => existsSync(at('film'))).toBe(true);
+      await expect.poll(() => existsSync(`/proc/${pid}/fd/6`)).toBe(false);
+      // not by the program itself: on a busy disk, moving may count as saving, and it might have saved the page
+      renameSync(at('film.part'), at('film'));
     });
     await expect(undo(talk, at('talk'))).rejects.toThrow('open for writing');
     const [point] = await list();
