@@ -129,6 +129,59 @@ export async function committedFile(
   return join(place, name);
 }
 
+/** A folder with files that git has checked out, and git's own folder for it. */
+interface Checkout {
+  tree: string;
+  data: string;
+}
+
+async function inCheckout({ tree, data }: Checkout, args: string[], input?: string): Promise<string> {
+  const settings = await gitIn(data, ['config', '--list', '--name-only', '-z']);
+  const here = [`--git-dir=${data}`, `--work-tree=${tree}`, '--literal-pathspecs', '--no-replace-objects'];
+  return git(tree, [...withoutFilters(settings), ...here, ...args], input);
+}
+
+/** The files whose present version, or deletion, is staged but not committed. Paths have "/" on every system. */
+export async function stagedAsTheyAre(checkout: Checkout): Promise<string[]> {
+  const compared = [
+    '--no-ext-diff',
+    '--no-textconv',
+    '--no-renames',
+    '--ignore-submodules',
+    '--name-only',
+    '-z',
+  ];
+  const differing = async (...how: string[]) =>
+    (await inCheckout(checkout, ['diff', ...compared, ...how])).split('\0').filter(Boolean);
+  const staged = await differing('--cached', 'HEAD', '--');
+  const others = new Set(staged.length ? await differing() : []);
+  return staged.filter((name) => !others.has(name));
+}
+
+/** Takes changes to files out of the list for the next commit. The files themselves stay as they are. */
+export async function unstage(checkout: Checkout, names: string[]) {
+  await inCheckout(
+    checkout,
+    ['reset', '-q', '--pathspec-from-file=-', '--pathspec-file-nul'],
+    names.join('\0'),
+  );
+}
+
+/**
+ * Ends a merge of which nothing is staged any more: otherwise the owner's next commit would be the merge, and git would
+ * never merge the other branch again.
+ */
+export async function endEmptyMerge(data: string) {
+  if (!(await isThere(join(data, 'MERGE_HEAD')))) return;
+  const namesOf = async (...range: string[]) =>
+    (await gitIn(data, ['diff', '--no-ext-diff', '--no-renames', '--name-only', '-z', ...range, '--']))
+      .split('\0')
+      .filter(Boolean);
+  const merged = new Set(await namesOf('HEAD...MERGE_HEAD'));
+  if (!(await namesOf('--cached', 'HEAD')).some((name) => merged.has(name)))
+    await gitIn(data, ['merge', '--quit']);
+}
+
 /** Adds the two folders without which git sees no repository: restore points don't keep empty folders. */
 export async function makeWhole(saved: string) {
   for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });

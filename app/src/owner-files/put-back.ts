@@ -55,6 +55,7 @@ import { hooksAndInfo, isCheckout, keepingStorage } from './repositories.ts';
 import { ignoreAsSaved } from './repository-back.ts';
 import { sawWrite } from './step-watch.ts';
 import { restoredTogether } from './file-sets.ts';
+import { stagedVersions } from './unstage.ts';
 import { bringBackDataOfTree } from './working-trees.ts';
 
 /** How many files are copied at once. Leaves one of Node's four file threads for everything else. */
@@ -218,6 +219,10 @@ async function putBackFiles(
     }),
   );
   const toRemove = files.filter(({ does }) => does === 'remove');
+  const unstage = await stagedVersions(
+    files.map(({ rel }) => join(folder, rel)),
+    point.owner_id,
+  );
   const open = await waysBack(target, toRemove);
   // New files are removed first: one may stand where a saved folder was, or fill a folder where a saved file was.
   await forEachFile(
@@ -305,6 +310,10 @@ async function putBackFiles(
     });
   }
   const names = touched.map(({ rel }) => rel);
+  const isListBack = (data: string) => marked.includes(relative(folder, join(data, 'HEAD')));
+  await unstage((place, data) => names.includes(relative(folder, place)) && !isListBack(data)).catch(
+    ({ message }: Error) => void failed.push(`.git: ${message}`),
+  );
   const ignored = await ignoreAsSaved(target, names).catch(({ message }: Error): ChangedMark[] => {
     failed.push(`.git: ${message}`);
     return [];

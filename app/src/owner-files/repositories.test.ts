@@ -286,6 +286,27 @@ test('“Changes” lists the keys, hooks and settings that an agent has deleted
   expect((await changes(talk)).files).toEqual([]);
 });
 
+const STAGED = 'echo 0 > a; git rm -q b; echo more > new; git add -A';
+
+test.each([
+  [STAGED, 'an undo'],
+  [STAGED, 'a restore'],
+  ['git merge -q --no-commit feature', 'an undo'],
+])('after "%s", the owner’s next commit has nothing of what %s has taken back', async (command, how) => {
+  const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+  run('git add -A; git commit -q -m Mine; echo page > page');
+  const id = await takePoint();
+  await agentRuns(id, command);
+  run('sleep 0.1; echo later > page; git add page');
+  if (how === 'a restore') await restoreProposed(id);
+  else
+    for (const { id: file } of (await changes(talk)).files)
+      expect(await undo(talk, file, { force: true })).toMatchObject({ ok: true });
+  run('git commit -q -m Page');
+  expect(run('git show --name-only --format=%p')).toMatch(/^\w+\n\npage\n$/);
+  expect(run('git status --short')).toBe('');
+});
+
 test('a branch on which the owner was just before an agent’s command doesn’t count as the agent’s work', async () => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
   // git's log has whole seconds, so these lines may seem to be later than the point

@@ -48,6 +48,7 @@ import { compareBytes } from './saved-file-state.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type LostRefs } from './step-changes.ts';
 import { refusal } from './undoable-write.ts';
+import { stagedVersions } from './unstage.ts';
 
 const MODE = 0o7777;
 
@@ -158,6 +159,7 @@ async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promis
     if (!force) return refusal('changed_since');
   }
   if (!force && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
+  const unstage = await stagedVersions([file.place], whose.owner);
   const undoing = file.byProgram ? undoAtOnce(file, whose, how) : undoRows(file, how);
   const answer = await undoing.catch((failure: unknown): Undone => {
     if (failure instanceof ChangedSince) return refusal('changed_since');
@@ -166,6 +168,7 @@ async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promis
   if (!answer.ok) return answer;
   const ways = (await takeBackLink(file, whose)) ? [] : (answer.ways ?? []);
   await takeBackRights(file, whose);
+  await unstage();
   await reconnectOthers([file.place]);
   return { ...answer, ways };
 }
