@@ -84,7 +84,7 @@ test('changes show line by line, remarks leave as one message, a file is undone,
   await app.platform.queueAction({ ...asked, conversation_id }).outcome;
   fillFolder(folder, { currency: 'EUR' });
   await fileRow(app, 'price').locator('.wd-undo').click();
-  await app.text('#activity-text').toMatch(/also changed these files: .*currency.*Check that they still fit/);
+  await app.text('#notice-bar').toMatch(/also changed these files: .*currency.*Check that they still fit/);
 
   await openAgent(app, 'agent-iris');
   await app.text('#work-bar').toBe('The whole computer');
@@ -139,7 +139,9 @@ test('a private copy is worked in and brought back; what changed in both places 
   await app.text('.wd-copy-facts').toContain('2 files are ready');
   await page.getByRole('checkbox', { name: 'practice-prices.csv' }).check();
   await page.locator('.wd-copy .primary').click();
-  await app.text('#activity-text').toBe('3 files were brought to the folder');
+  await app
+    .text('.wd-result')
+    .toMatch(/3 files were brought to the folder\s+Deleted from the folder: .?practice-old-offer\.txt/);
   expect(readFolder(folder)).toEqual({
     'practice-check.mjs': expect.any(String),
     'practice-notes.md': 'Dana',
@@ -147,6 +149,8 @@ test('a private copy is worked in and brought back; what changed in both places 
   });
 
   await app.texts('.wd-copy label').toEqual(['practice-notes.md']);
+  await fileRow(app, 'prices').locator('.wd-undo').click();
+  await app.text('#notice-bar').toMatch(/^Undone[^]*The folder still has the agent’s version/);
   const downloads = fillFolder(join(app.computer.home, 'Downloads'), { 'bank.csv': 'orders' });
   const payload = { command: `rm "${downloads}/bank.csv"` };
   const { conversation_id } = (await printed())[0]!;

@@ -8,7 +8,7 @@ import { sha256File } from './file-digest.ts';
 import { ATTRIBUTES, inHex, setAttributeCall, systemsPerl } from './file-attributes.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { leftovers } from './leftovers.ts';
-import { openIn, writersOf } from './programs-using-files.ts';
+import { OpenElsewhere, writersOf } from './programs-using-files.ts';
 
 /** The errors of disks without hard links. EIO is that of some cloud drives. */
 const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV', 'EIO'];
@@ -101,7 +101,7 @@ export async function replaceKnown(temporary: string, place: string, kept: strin
   const outcome = await exchangeKnown([temporary, place, kept]);
   if (outcome === 'changed') throw new ChangedSince(place);
   if (outcome === 'in use')
-    throw openIn((await writersOf([place])).get(place)?.join(', ') ?? 'another program', place);
+    throw new OpenElsewhere((await writersOf([place])).get(place) ?? ['another program'], place);
   if (outcome === 'unsupported') await replaceByStepping(temporary, place, kept);
 }
 

@@ -265,13 +265,20 @@ export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await 
 /** Throws if `writers` has programs for the file: they would go on writing into it after it has moved to the bin. */
 export function refuseWhileOpen(file: string, writers: Map<string, string[]>) {
   const programs = writers.get(file);
-  if (programs) throw openIn(programs.join(', '), file);
+  if (programs) throw new OpenElsewhere(programs, file);
 }
 
-export const openIn = (programs: string, file: string) =>
-  new Error(
-    `${programs} has ${file} open for writing, so nothing was written. Close the file there, then try again.`,
-  );
+/** Thrown if a file can't be changed because programs have it open. */
+export class OpenElsewhere extends Error {
+  readonly programs: string[];
+
+  constructor(programs: string[], file: string) {
+    super(
+      `${programs.join(', ')} has ${file} open for writing, so nothing was written. Close the file there, then try again.`,
+    );
+    this.programs = programs;
+  }
+}
 
 /** The names of the programs whose working folder this is, or was until it was deleted. */
 export async function programsIn(folder: string): Promise<string[]> {

@@ -9,7 +9,12 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
 import { isBinaryFile } from '../foundation/text-file.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
-import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-using-files.ts';
+import {
+  OpenElsewhere,
+  ownersWriters,
+  refuseWhileOpen,
+  writersBelow,
+} from '../foundation/programs-using-files.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
@@ -23,6 +28,7 @@ import {
   type CopyChange,
   type Version,
 } from './copy-comparison.ts';
+import { uncoveredPart } from './coverage.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
@@ -36,7 +42,7 @@ import {
   type WorkCopy,
 } from './place-record.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
-import { toOpenAnew, usedInCopy } from './files-in-use.ts';
+import { summed, toOpenAnew, usedInCopy } from './files-in-use.ts';
 import { anyOf } from './moved-files.ts';
 import { neededFiles, type Change } from './needed-files.ts';
 import { savedCopy } from './point-store.ts';
@@ -114,12 +120,14 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const places = new Map(gone.map(({ rel, inFolder }) => [join(folder, rel), inFolder]));
   const had = places.size ? await attributesOf([...places.keys()]) : new Map<string, Attributes>();
   const attributes = new Map([...had].map(([place, own]) => [places.get(place), own]));
+  const removed: string[] = [];
+  const inUse = new Map<string, string[]>();
   for (const change of wanted) {
     const { rel, inCopy, inFolder, fileSet } = change;
     try {
       if (needed.has(rel)) throw new Error('a file that stays as it is needs it');
-      const programs = users.get(fileSet)?.join(', ');
-      if (programs) throw openIn(programs, join(folder, rel));
+      const programs = users.get(fileSet);
+      if (programs?.length) throw new OpenElsewhere(programs, join(folder, rel));
       // the agent may only have renamed this file: if the file with the new name isn't brought into the folder, the
       // folder must keep the one with the old name
       if (inFolder && notBrought.has(inFolder)) throw new Error('its new name could not be brought');
@@ -127,12 +135,14 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
         refuseWhileOpen(join(folder, rel), open);
         const discarded = await removeOne({ ...bringing, point }, change);
         if (answer.discarded !== 'deleted') answer.discarded = discarded;
+        removed.push(rel);
         start.delete(rel);
       } else start.set(rel, await bringOne({ ...bringing, attributes }, change, inCopy));
       answer.done.push(rel);
     } catch (failure) {
       notBrought.add(inCopy);
-      answer.failed.push(`${rel}: ${(failure as Error).message}`);
+      if (failure instanceof OpenElsewhere) inUse.set(rel, failure.programs);
+      else answer.failed.push(`${rel}: ${(failure as Error).message}`);
     }
   }
   changePlaces(({ places }) => {
@@ -145,7 +155,14 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     folder,
     answer.done.filter((rel) => start.has(rel)),
   );
-  return { ...answer, ...(open_in_copy && { open_in_copy }), ...(open_anew && { open_anew }) };
+  const [removed_files, in_use] = [uncoveredPart(removed), summed(inUse)];
+  return {
+    ...answer,
+    ...(removed_files && { removed_files }),
+    ...(in_use && { in_use }),
+    ...(open_in_copy && { open_in_copy }),
+    ...(open_anew && { open_anew }),
+  };
 }
 
 /**

@@ -8,12 +8,12 @@ import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
-import type { CopyComparison } from '../shared/records/work.ts';
+import type { CopyComparison, CopyState } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import { besideJournal, filledJournals, haveSameContent, isDatabase, withScratch } from './databases.ts';
 import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, repositoryAmong, survey } from './folder-survey.ts';
-import { refuse, type WorkCopy } from './place-record.ts';
+import { refuse, type WorkCopy, type WorkPlace } from './place-record.ts';
 import { copyDatabase } from './point-copies.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
 import { disksAway, disksKnownInside } from './restorable.ts';
@@ -182,6 +182,21 @@ export function asLists(changes: CopyChange[]): CopyComparison {
   const lists: CopyComparison = { bring: [], remove: [], both: [], away: [], other: [] };
   for (const { rel, list } of changes) lists[list].push(rel);
   return lists;
+}
+
+/** Of the files that changed in both places, those that are gone in one of them. Undefined if there are none. */
+export function deletedAmong(changes: CopyChange[]): CopyState['deleted'] {
+  const without = (side: 'inCopy' | 'inFolder') =>
+    changes.flatMap(({ list, rel, ...change }) => (list === 'both' && change[side] === undefined ? rel : []));
+  const [inCopy, inFolder] = [without('inCopy'), without('inFolder')];
+  return inCopy.length + inFolder.length ? { inCopy, inFolder } : undefined;
+}
+
+/** Whether the owner has brought a change of this file of the copy to the folder, which now differs from the copy. */
+export async function isLeftInFolder({ folder, copy }: WorkPlace, place: string): Promise<boolean> {
+  const rel = copy ? pathBelow(copy.path, place) : '';
+  if (copy?.brought?.[asName(rel)] === undefined) return false;
+  return (await versionAt(place)) !== (await versionAt(join(folder, rel)));
 }
 
 export const versionAt = (path: string): Promise<Version> =>

@@ -263,8 +263,8 @@ test.runIf(hasPython)('a private copy’s database is brought as soon as its pro
   const { path } = await openCopy(talk);
   const index = `import sqlite3; sqlite3.connect('shop.db').execute('CREATE INDEX i ON orders (name)')`;
   execFileSync('/usr/bin/python3', ['-c', index], { cwd: path });
-  const failed = [expect.stringContaining('open for writing')];
-  for (const both of [[], []]) expect(await bringBack(talk)).toMatchObject({ done: [], both, failed });
+  const in_use = { names: ['shop.db'] };
+  for (const both of [[], []]) expect(await bringBack(talk)).toMatchObject({ done: [], both, in_use });
   shop.stdin.end();
   await once(shop, 'close');
   expect(await bringBack(talk)).toMatchObject({ done: ['shop.db'], failed: [] });
@@ -284,8 +284,7 @@ test.runIf(hasPython)('a private copy brings a database back with its journal, o
   expect(await copyState(talk)).toMatchObject({ bring: [], remove: [], both: [] });
   inCopy('CREATE TABLE prices (x)');
   expect(await copyState(talk)).toMatchObject({ bring: ['shop.db'], remove: [], both: [] });
-  const failed = [expect.stringContaining('has ')];
-  expect(await bringBack(talk)).toMatchObject({ done: [], failed });
+  expect(await bringBack(talk)).toMatchObject({ done: [], in_use: { names: ['shop.db'] } });
   expect(await order('cake')).toBe('bread,rolls,cake');
 
   shop.kill('SIGKILL'); // a killed program leaves its journal

@@ -211,7 +211,7 @@ export async function withProgramsOf<Answer extends { ok: boolean; saved_path?: 
 }
 
 /** `programs` maps each file to the names of the programs that have it open. */
-function summed(programs: Map<string, string[]>): InUse | undefined {
+export function summed(programs: Map<string, string[]>): InUse | undefined {
   if (!programs.size) return undefined;
   return {
     programs: [...new Set([...programs.values()].flat())],

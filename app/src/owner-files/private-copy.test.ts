@@ -223,10 +223,21 @@ test("bringing back changes only the copy's work; what both changed waits to be 
     away: [],
     other: [],
   };
-  expect(await copyState(talk)).toEqual({ path, folder, ...lists });
+  expect(await copyState(talk)).toEqual({
+    path,
+    folder,
+    ...lists,
+    deleted: { inCopy: ['deleted, but edited'], inFolder: [] },
+  });
   expect(await closeCopy(talk)).toEqual({ ok: false, reason: 'not_brought', ...lists });
   const done = [...lists.bring, 'deleted'];
-  expect(await bringBack(talk)).toEqual({ done, failed: [], both: lists.both, discarded: 'recycled' });
+  expect(await bringBack(talk)).toEqual({
+    done,
+    failed: [],
+    both: lists.both,
+    discarded: 'recycled',
+    removed_files: { names: ['deleted'], count: 1 },
+  });
   expect(readFolder(folder)).toEqual({ ...owners, agent: 'A', 'new/run.sh': 'A', constructor: 'A' });
   expect(statSync(at('new/run.sh')).mode & 0o777).toBe(0o755);
   expect(shell.desktop.trashed).toEqual([at('deleted')]);
@@ -399,7 +410,7 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => readFileSync(at('orders'), 'utf8')).toBe('breadrolls');
     expect(await bringBack(talk, { take: ['orders'] })).toMatchObject({
       done: [],
-      failed: [expect.stringContaining('open for writing')],
+      in_use: { names: ['orders'] },
     });
     expect(readFolder(folder)).toEqual({ orders: 'breadrolls' });
   },

@@ -11,7 +11,7 @@ import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { mountedAt } from '../foundation/mounts.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
-import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
+import { asLists, compareCopy, deletedAmong, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { changedOutside } from './changed-elsewhere.ts';
 import { copiesFolder } from './copies-folder.ts';
 import { discard } from './discard.ts';
@@ -89,7 +89,9 @@ export function copyState(whose: Whose): Promise<CopyState | null> {
     if (!place?.copy) return null;
     const { folder, copy } = place;
     const { path, left_out } = copy;
-    return { path, folder, ...asLists(await compareCopy(copy, folder)), ...(left_out && { left_out }) };
+    const changes = await compareCopy(copy, folder);
+    const deleted = deletedAmong(changes);
+    return { path, folder, ...asLists(changes), ...(deleted && { deleted }), ...(left_out && { left_out }) };
   });
 }
 

@@ -30,6 +30,7 @@ import {
 } from './changed-files.ts';
 import { asOwnerHadIt, changedFile, isOther } from './changed-lines.ts';
 import { differenceOf } from './conversation-changes.ts';
+import { isLeftInFolder } from './copy-comparison.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { hasEncryptedName } from './encrypted-names.ts';
 import { restoredTogether } from './file-sets.ts';
@@ -41,7 +42,7 @@ import { otherPlaceOf } from './moved-changes.ts';
 import { isNeeded } from './needed-by-undo.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { removeAsOwner, writeAsOwner } from './owners-write.ts';
-import { inTurn, type Whose } from './place-record.ts';
+import { inTurn, placeOf, type Whose } from './place-record.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
 import { isAwayFrom, restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
@@ -67,8 +68,12 @@ const waysBack = new Map<string, WayBack[]>();
  */
 export async function undo(whose: Whose, id: string, { force = false } = {}): Promise<WorkUndone> {
   const undoId = randomUUID();
-  const { ways, ...answer } = await inTurn(whose, () => undoInTurn(whose, id, { force, undoId }));
-  if (!answer.ok || !ways?.length) return answer;
+  const { ways, ...undone } = await inTurn(whose, () => undoInTurn(whose, id, { force, undoId }));
+  if (!undone.ok) return undone;
+  const place = placeOf(whose);
+  const isLeft = place && (await isLeftInFolder(place, undone.saved_path));
+  const answer = { ...undone, ...(isLeft && { left_in_folder: true as const }) };
+  if (!ways?.length) return answer;
   waysBack.set(undoId, ways);
   return { ...answer, undo_id: undoId };
 }

@@ -83,6 +83,8 @@ interface AfterUndo {
   moved_back?: true;
   /** Other files that the agent has changed, and that stay so. They may only fit its version of this one. */
   changed_together?: Uncovered;
+  /** The change was undone in the private copy, but had been brought to the folder, which still has it. */
+  left_in_folder?: true;
 }
 
 export type WorkUndone =
@@ -111,14 +113,20 @@ export interface CopyComparison {
 export interface CopyState extends CopyComparison {
   path: string;
   folder: string;
+  /** Those of `both` that were deleted in the copy, and those that were deleted in the folder. Missing if none was. */
+  deleted?: { inCopy: string[]; inFolder: string[] };
   /** What the copy lacks: files that are too large or can't be read, and links to places outside the folder. */
   left_out?: Uncovered;
 }
 
 export interface BroughtBack {
   done: string[];
+  /** Names some of the files that were deleted from the folder. */
+  removed_files?: Uncovered;
   /** The files that couldn't be brought back. Each entry is a path, ": " and the reason. */
   failed: string[];
+  /** Further files that couldn't be brought back, because programs have them open. */
+  in_use?: InUse;
   /** Files that weren't brought back, because they were changed both in the copy and in the folder. */
   both: string[];
   /** Files that weren't brought back, because their disk is away, as in `CopyComparison`. */

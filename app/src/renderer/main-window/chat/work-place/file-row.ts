@@ -7,20 +7,18 @@ import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { adviceText } from '../../../words/file-names.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
-import { inOwnDirection, isolate } from '../../../words/isolate.ts';
-import { t, tf, type WordKey } from '../../../words/lookup.ts';
-import { hideNotice, showPassingNotice } from '../../ground/layout/index.ts';
-import { isOpen, openPlaceKeys, place } from '../../ground/place/index.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { fileLines } from './file-lines.ts';
 import { secondClickButton } from './second-click-button.ts';
 import { answerOf, askOfPlace, refresh, showInFolder } from './place.ts';
-import { lineCounts, writtenLtr } from './work-words.ts';
+import { tellUndone } from './undone-notice.ts';
+import { lineCounts, pathInParts, writtenLtr } from './work-words.ts';
 
 export type FileRow = ReturnType<typeof fileRow>;
-type Undone = Extract<WorkUndone, { ok: true }>;
 
 const questions = new Map<string, WordKey>([
   ['changed_since', 'activity_undo_changed'],
@@ -33,8 +31,6 @@ const refusals = new Map<string, WordKey>([
   ['disk_away', 'restore_refused_disk_away'],
   ['changed_since', 'undo_refused_changed_since'],
 ]);
-/** The id of the notice that is shown after an undo. */
-const UNDONE = 'change-undone';
 const undoWords = { usual: 'undo', insisting: 'activity_undo_force' } as const;
 
 /** The row of a changed file. A refresh reuses it, so that it stays unfolded and scrolled. */
@@ -78,7 +74,7 @@ export function fileRow(file: WorkChange) {
     file = now;
     const { status } = file;
     element.className = `wd-file ${status}`;
-    name.replaceChildren(el('bdi', '', file.name));
+    name.replaceChildren(pathInParts(file.name));
     facts.replaceChildren(
       status === 'changed' ? '' : el('span', 'wd-status', () => t(`work_${status}`)),
       file.others && othersMark(file.others),
@@ -106,8 +102,6 @@ function othersMark(when: 'since' | 'beside') {
   return localize(mark, () => t(`${key}_tip`), 'tip');
 }
 
-const nameIn = (path: string) => path.split(/[\\/]/).at(-1);
-
 /**
  * Undoes an agent's changes to one file. Returns true if nothing was undone because the owner may have changed the file
  * too: with `force`, the changes are undone all the same.
@@ -118,20 +112,10 @@ async function undoFile({ id, path }: WorkChange, force: boolean): Promise<boole
   );
   if (!answer) return false;
   const asks = !answer.ok && !force && questions.get(answer.reason);
-  if (answer.ok && adviceAfter(path, answer)) sayAside(() => adviceAfter(path, answer));
-  if (answer.ok && answer.undo_id) offerToTakeBack(answer.undo_id, path);
+  if (answer.ok) tellUndone(path, answer, settleTakenBack);
   if (asks) sayAside(() => t(asks));
   else await settle(answer);
   return Boolean(asks);
-}
-
-/** What the owner has to know, do or check after an undo; usually empty. */
-function adviceAfter(path: string, undone: Undone): string {
-  const { saved_path, moved_back } = undone;
-  const isElsewhere = moved_back || nameIn(saved_path) !== nameIn(path);
-  return [isElsewhere ? tf('saved_to', { path: inOwnDirection(saved_path) }) : '', adviceText(undone)]
-    .filter(Boolean)
-    .join('\n');
 }
 
 /**
@@ -144,26 +128,5 @@ async function settle(answer: WorkUndone) {
   sayAside(() => (refusal ? t(refusal) : friendlyError(answer.detail || answer.reason)));
 }
 
-/** Offers for a moment to take an undo back. The activity log goes on offering it. With `question`, asks once more. */
-function offerToTakeBack(undoId: string, path: string, question?: WordKey) {
-  const { agentId, conversationId } = openPlaceKeys();
-  showPassingNotice(UNDONE, {
-    title: () => `${t('activity_undone')} · ${isolate(nameIn(path) ?? '')}`,
-    body: () => (question ? t(question) : inOwnDirection(path)),
-    tone: 'info',
-    compact: !question,
-    isHere: () => isOpen(agentId, conversationId),
-    actionLabel: () => t(question ? 'activity_undo_force' : 'undo'),
-    action: async () => {
-      const answer = await askOfPlace((agent, conversation) =>
-        qv2.workUndoBack(agent, conversation, undoId, { force: question !== undefined }),
-      );
-      hideNotice(UNDONE);
-      if (!answer) return;
-      if (answer.ok && adviceText(answer)) sayAside(() => adviceText(answer));
-      if (answer.ok || !questions.has(answer.reason)) return settle(answer);
-      if (answer.reason !== 'needed' || question) return sayAside(() => t('err_conflict'));
-      offerToTakeBack(undoId, path, 'work_undo_needed');
-    },
-  });
-}
+const settleTakenBack = (answer: WorkUndone) =>
+  !answer.ok && questions.has(answer.reason) ? sayAside(() => t('err_conflict')) : settle(answer);

@@ -21,5 +21,15 @@ export function lineCounts({ added, removed }: { added: number; removed: number 
   return counts;
 }
 
+/**
+ * A path in which each name keeps its own direction. Otherwise a path of Hebrew names would begin on the right, where the
+ * file's name is expected.
+ */
+export function pathInParts(path: string): HTMLElement {
+  const made = writtenLtr(el('bdi'));
+  made.append(...path.split(/([\\/])/).map((part) => (/^[\\/]$/.test(part) ? part : el('bdi', '', part))));
+  return made;
+}
+
 /** Paths, commands and addresses are written from left to right in every language. */
 export const writtenLtr = <Made extends HTMLElement>(made: Made): Made => Object.assign(made, { dir: 'ltr' });

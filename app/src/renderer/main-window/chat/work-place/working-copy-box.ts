@@ -8,9 +8,11 @@ import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { adviceText, awayText, elsewhereText, fileNames, inUseText } from '../../../words/file-names.ts';
+import { localize } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
-import { t, tf } from '../../../words/lookup.ts';
-import { place } from '../../ground/place/index.ts';
+import { t, tf, type WordKey } from '../../../words/lookup.ts';
+import { showNotice } from '../../ground/layout/index.ts';
+import { isOpen, openPlaceKeys, place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { secondClickButton } from './second-click-button.ts';
 import { askOfPlace, refresh, refusalWords } from './place.ts';
@@ -23,10 +25,13 @@ export function copyBox(folder: string) {
   /** Files that changed in both copy and folder, and that the owner wants from the copy. */
   const ticked = new Set<string>();
   const facts = el('div', 'wd-copy-facts');
+  /** What the last click on "bring" has done. It stays, as the owner may have something to do or to check. */
+  const result = el('p', 'wd-result');
+  result.role = 'status';
   const bring = busyButton(
     'primary hidden',
     () => t('work_copy_bring'),
-    () => bringBack(ticked),
+    () => bringBack(ticked, result),
   );
   const close = secondClickButton(
     '',
@@ -39,6 +44,7 @@ export function copyBox(folder: string) {
   element.append(
     el('h3', '', () => tf('work_in_copy', { folder: inOwnDirection(folder) })),
     facts,
+    result,
     buttons,
   );
   const begin = newest();
@@ -64,7 +70,7 @@ const hasWork = ({ bring, remove, both, away }: CopyComparison) =>
   bring.length + remove.length + both.length + away.length > 0;
 
 function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
-  const { bring, remove, both, away, other, left_out } = state;
+  const { bring, remove, both, deleted, away, other, left_out } = state;
   const n = bring.length + remove.length;
   const facts: HTMLElement[] = [];
   if (n) facts.push(el('p', '', () => (n === 1 ? t('work_copy_ready_one') : tf('work_copy_ready', { n }))));
@@ -73,7 +79,7 @@ function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
   if (both.length) {
     facts.push(
       el('p', 'wd-warning', () => t('work_copy_both')),
-      ...both.map((path) => tickBox(path, ticked)),
+      ...both.map((path) => tickBox(path, ticked, deletedWhere(path, deleted))),
     );
   }
   if (away.length) facts.push(el('p', 'wd-warning', () => awayText(away)));
@@ -88,42 +94,62 @@ function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
   return facts;
 }
 
-function tickBox(path: string, ticked: Set<string>) {
+function deletedWhere(path: string, deleted: CopyState['deleted']): WordKey | undefined {
+  if (deleted?.inCopy.includes(path)) return 'work_copy_deleted';
+  return deleted?.inFolder.includes(path) ? 'work_copy_deleted_here' : undefined;
+}
+
+function tickBox(path: string, ticked: Set<string>, mark?: WordKey) {
   const tick = Object.assign(el('input'), { type: 'checkbox', checked: ticked.has(path) });
   tick.onchange = () => (tick.checked ? ticked.add(path) : ticked.delete(path));
   const label = el('label');
   label.append(tick, writtenLtr(el('span', '', path)));
+  if (mark) label.append(el('span', 'wd-status', () => t(mark)));
   return label;
 }
 
-async function bringBack(ticked: Set<string>) {
+async function bringBack(ticked: Set<string>, result: HTMLElement) {
   const brought = await askOfPlace((agentId, conversationId) =>
     qv2.workCopyBring(agentId, conversationId, [...ticked]),
   );
   if (!brought) return;
-  sayAside(() => broughtWords(brought));
+  localize(result, () => broughtText(brought));
   await refresh();
 }
 
-function broughtWords({ done, failed: [failed], both, away, open_in_copy, open_anew }: BroughtBack) {
+function broughtText(brought: BroughtBack): string {
+  const { done, removed_files, in_use, failed, both, away, open_in_copy, open_anew } = brought;
   const n = done.length;
-  const result = n === 1 ? t('work_copy_brought_one') : tf('work_copy_brought', { n });
-  const stillOpen =
-    open_in_copy &&
-    tf('work_copy_still_open', {
-      programs: inOwnDirection(open_in_copy.programs.join(', ')),
-      files: fileNames(open_in_copy),
-    });
   const changed_together =
     n && both.length ? { names: both.slice(0, MOST_NAMED), count: both.length } : undefined;
-  const words = [failed ? notBroughtWords(failed) : result, awayText(away), stillOpen];
-  return [...words, adviceText({ open_anew, changed_together })].filter(Boolean).join('\n');
+  return [
+    n === 1 ? t('work_copy_brought_one') : tf('work_copy_brought', { n }),
+    removed_files && tf('work_copy_removed', { files: fileNames(removed_files) }),
+    in_use && inUseText(in_use),
+    ...notBroughtLines(failed),
+    awayText(away),
+    open_in_copy &&
+      tf('work_copy_still_open', {
+        programs: inOwnDirection(open_in_copy.programs.join(', ')),
+        files: fileNames(open_in_copy),
+      }),
+    adviceText({ open_anew, changed_together }),
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
-/** The sentence for a file that couldn't be brought to the folder. `failed` is a path, ": " and the reason. */
-function notBroughtWords(failed: string) {
-  const [path = '', ...reason] = failed.split(': ');
-  return `${inOwnDirection(path)}: ${friendlyError(reason.join(': '))}`;
+/** A line for each reason why files couldn't be brought to the folder. `failed` has a path, ": " and the reason. */
+function notBroughtLines(failed: string[]): string[] {
+  const paths = new Map<string, string[]>();
+  for (const failure of failed) {
+    const [path = '', ...reason] = failure.split(': ');
+    const sentence = friendlyError(reason.join(': '));
+    paths.set(sentence, [...(paths.get(sentence) ?? []), path]);
+  }
+  return [...paths].map(
+    ([sentence, all]) => `${fileNames({ names: all.slice(0, MOST_NAMED), count: all.length })}: ${sentence}`,
+  );
 }
 
 /**
@@ -137,6 +163,22 @@ async function closeCopy(discard: boolean): Promise<boolean> {
   if (closed?.ok) await refresh();
   if (!closed) return false;
   if ('in_use' in closed) sayAside(() => inUseText(closed.in_use));
-  else if (closed.changed_elsewhere) sayAside(() => elsewhereText(closed.changed_elsewhere));
+  else if (closed.changed_elsewhere) {
+    const advice = () => elsewhereText(closed.changed_elsewhere);
+    if (closed.ok) tellClosed(advice);
+    else sayAside(advice);
+  }
   return !closed.ok && closed.reason === 'not_brought';
+}
+
+/** Stays until the owner closes it: they may have to restore files. */
+function tellClosed(body: () => string) {
+  const { agentId, conversationId } = openPlaceKeys();
+  const isHere = () => isOpen(agentId, conversationId);
+  showNotice(['copy-closed', agentId, conversationId].join(' '), {
+    body,
+    tone: 'info',
+    closable: true,
+    isHere,
+  });
 }
