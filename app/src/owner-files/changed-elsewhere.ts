@@ -7,8 +7,9 @@
 import { basename, dirname, join, resolve } from 'node:path';
 import { lookAt } from '../foundation/exact-names.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { checkoutAround } from '../permissions/repositories-around.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
-import type { CheckpointSummary, Uncovered } from '../shared/records/restore.ts';
+import { MOST_NAMED, type CheckpointSummary, type Uncovered } from '../shared/records/restore.ts';
 import { mayHaveWritten, newestRows } from './activity-log.ts';
 import { isByOwner, versionOf } from './agents-changes.ts';
 import { hasSameContent } from './changed-lines.ts';
@@ -17,6 +18,7 @@ import { uncoveredPart } from './coverage.ts';
 import { isDatabase } from './databases.ts';
 import type { Whose, WorkCopy } from './place-record.ts';
 import { allPoints, readPoint, type Checkpoint } from './point-store.ts';
+import { checkoutMark } from './repository-marks.ts';
 import { changedSettings } from './repository-settings.ts';
 import type { Restorable } from './restorable.ts';
 import { changesSince, isStill, type FileState, type StepChanges } from './step-changes.ts';
@@ -51,7 +53,34 @@ export async function changedBeside(
   const takenBack = new Set(rels.map((rel) => join(folder, rel)));
   const runs = new Set(changes.flatMap(({ place, run }) => (takenBack.has(place) && run ? run : [])));
   const isWanted = ({ place, run = '' }: Change) => runs.has(run) && !pathBelow(folder, place);
-  return notBack(changes, isWanted, { points, nameOf: namesByLinks(folder, point.links) });
+  const files = await notBack(changes, isWanted, { points, nameOf: namesByLinks(folder, point.links) });
+  const checkout = await checkoutBeside(folder, { points, since: point.at_ms });
+  if (!checkout) return files;
+  return {
+    ...files,
+    names: [checkout, ...(files?.names ?? [])].slice(0, MOST_NAMED),
+    count: 1 + (files?.count ?? 0),
+  };
+}
+
+/**
+ * Git keeps what is checked out and staged in a second working tree, or in a submodule, in another folder. Names that if
+ * agents have changed it and it is still so: the owner's next commit would be on an agent's branch.
+ */
+async function checkoutBeside(
+  folder: string,
+  { points, since }: { points: CheckpointSummary[]; since: number },
+) {
+  const { data } = checkoutAround(folder);
+  const head = join(data, 'HEAD');
+  const home = points.find((each) => each.covered && !each.only && pathBelow(each.folder, head));
+  if (!data || pathBelow(folder, data) || !home) return '';
+  const steps = await changesSince(since, (step) => !isByOwner(step) && !step.beside);
+  const [was] = steps.flatMap((step) =>
+    (step.marks ?? []).flatMap(([rel, , before]) => (join(step.folder, rel) === head ? (before ?? []) : [])),
+  );
+  if (was === undefined || (await checkoutMark(data)) === was) return '';
+  return join(basename(home.folder), pathBelow(home.folder, head).replace(/([.]git)[/\\].*/, '$1'));
 }
 
 /** What a conversation has changed outside its private copy of `folder`. */

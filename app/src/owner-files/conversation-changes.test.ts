@@ -11,7 +11,7 @@ import {
   utimesSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
@@ -1204,6 +1204,16 @@ test('giving up a private copy names what the conversation has changed or delete
   const named = { changed_elsewhere: { names, count: 3 } };
   expect(await closeCopy(talk)).toMatchObject({ ok: false, reason: 'not_brought', ...named });
   expect(await closeCopy(talk, { discard: true })).toMatchObject({ ok: true, ...named });
+});
+
+test('a restore of a second working tree names the repository in which git keeps the agent’s branch', async () => {
+  const { computer, folder } = await makePlace();
+  fillGitFolder(folder, { committed: { page: 'old' } });
+  git(folder, 'worktree', 'add', '-q', computer.at('live'));
+  await agentCalls(computer.at('live'), 'git checkout -q -b try; echo new > page; git commit -qam Try');
+  const point = (await list()).find((each) => each.folder === computer.at('live'));
+  const changed_elsewhere = { names: [join(basename(folder), '.git')], count: 1 };
+  expect(await restore(point!.id)).toMatchObject({ came_back: 1, changed_elsewhere });
 });
 
 test('giving up the copy of a git folder names the settings that it shares with the folder', async () => {
