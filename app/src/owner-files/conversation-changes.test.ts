@@ -1216,14 +1216,21 @@ test('a restore of a second working tree names the repository in which git keeps
   expect(await restore(point!.id)).toMatchObject({ came_back: 1, changed_elsewhere });
 });
 
-test('giving up the copy of a git folder names the settings that it shares with the folder', async () => {
-  const { folder } = await makePlace();
-  fillGitFolder(folder, { committed: { page: 'old' } });
-  const { path } = await openCopy(talk);
-  await agentCalls(path, 'git config user.name Maya; git config branch.work.remote hub');
-  const changed_elsewhere = { names: [expect.stringMatching(/[.]git.config$/)], count: 1 };
-  expect(await closeCopy(talk, { discard: true })).toMatchObject({ ok: true, changed_elsewhere });
-});
+test.each(['.git', '.bare'])(
+  'giving up the copy of a git folder names the settings in "%s" that it shares with the folder',
+  async (name) => {
+    const { folder, at } = await makePlace();
+    fillGitFolder(folder, { committed: { page: 'old' } });
+    if (name !== '.git') {
+      renameSync(at('.git'), at(name));
+      fillFolder(folder, { '.git': `gitdir: ./${name}\n` });
+    }
+    const { path } = await openCopy(talk);
+    await agentCalls(path, 'git config user.name Maya; git config branch.work.remote hub');
+    const changed_elsewhere = { names: [join(basename(folder), name, 'config')], count: 1 };
+    expect(await closeCopy(talk, { discard: true })).toMatchObject({ ok: true, changed_elsewhere });
+  },
+);
 
 test('what the owner did before a command that changes an outer folder too is not taken for later work', async () => {
   const { folder, at } = await makePlace({ notes: 'old', 'site/page': 'old' });

@@ -1,13 +1,15 @@
 /** Finds what an agent's program has changed in the settings, hooks and keys of git repositories. */
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import { commitsAround } from '../permissions/repositories-around.ts';
 import type { StepChanges } from './step-changes.ts';
 
-/** Files in `.git` that aren't a part of the history or of what is checked out, such as hooks. */
+/** A repository's files that aren't a part of the history or of what is checked out, such as hooks. */
 const SETTING =
-  /[/\\]\.git[/\\](?!(objects|refs|logs|reftable|worktrees|modules)[/\\]|(packed-refs|shallow|COMMIT_EDITMSG)$)/;
-/** Of new files, only these are listed, since git and other programs keep notes of their own in `.git`. */
-const HOOK = /[/\\]hooks[/\\](?!.*\.sample$)/;
+  /^(?!(objects|refs|logs|reftable|worktrees|modules)[/\\]|(packed-refs|shallow|COMMIT_EDITMSG)$)./;
+/** Of new files, only these are listed, since git and other programs keep notes of their own there. */
+const HOOK = /^hooks[/\\](?!.*\.sample$)/;
 /** The sections in which git itself notes branches that belong together, and submodules that it has fetched. */
 const BY_GIT = /^\[(branch|submodule) /;
 
@@ -27,12 +29,17 @@ export async function changedSettings({
   const changed: ChangedSetting[] = [];
   for (const [rel, mark, was, before = ''] of marks) {
     const place = join(folder, rel);
-    if (was === undefined || !SETTING.test(place)) continue;
-    if (before ? await saysTheSame(before, place) : was || !HOOK.test(place)) continue;
+    const file = was === undefined ? '' : nameInRepository(place);
+    if (was === undefined || !SETTING.test(file)) continue;
+    if (before ? await saysTheSame(before, place) : was || !HOOK.test(file)) continue;
     changed.push({ place, mark, was, before });
   }
   return changed;
 }
+
+/** The path of a file in the repository's own folder, which usually is called `.git`; empty for all other files. */
+const nameInRepository = (place: string) =>
+  pathBelow(commitsAround(dirname(place)), place) || (/[/\\]\.git[/\\](.+)/.exec(place)?.[1] ?? '');
 
 /** Whether a file has all lines of its earlier version, and no further ones but those that git writes by itself. */
 async function saysTheSame(before: string, place: string): Promise<boolean> {
