@@ -119,6 +119,19 @@ test("a restore names each file first, leaves the owner's own work, and can be u
   await expect.poll(() => readFolder(folder)).toEqual(worked);
 });
 
+test('a restore says before and after that an agent still works in the folder', async () => {
+  const { app, folder, write, points, ask } = await openWork({ 'a.md': 'a' });
+  await write('a.md', 'by Maya');
+  const running = ask('run_command', { cwd: folder, command: 'touch begun; sleep 6' });
+  await expect.poll(() => readFolder(folder)).toHaveProperty('begun');
+  await goToPanel(app, 'btn-activity');
+  await points.locator('.restore-button').first().click();
+  await words(app.page.getByRole('dialog')).toContain('An agent is still working in this folder');
+  await app.page.getByRole('button', { name: 'Restore now' }).click();
+  await words(points.first()).toMatch(/Files restored: 1[^]*An agent is still working in this folder/);
+  await running;
+});
+
 test('a restore names what it could not put back, and one of a folder that is gone says so', async () => {
   const tools = { 'package.json': '{}', 'node_modules/oven.js': '' };
   const { app, folder, write, log, points, ask } = await openWork({

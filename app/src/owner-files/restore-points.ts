@@ -28,7 +28,7 @@ import { holdsWork, removeOldPoints, sweepPoints } from './lasting-points.ts';
 import { isSameFolder, restorable, type Restorable } from './restorable.ts';
 import { planRestore } from './restore-plan.ts';
 import { openStepChanges } from './step-changes.ts';
-import { pointsOfSteps } from './step-watch.ts';
+import { isAtWork, pointsOfSteps } from './step-watch.ts';
 
 /** For this long, all actions of a run share a restore point. */
 export const REUSED_MS = 15 * 60_000;
@@ -154,6 +154,7 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
     ...counts,
     total,
     files,
+    ...(isAtWork(folder) && { at_work: true }),
     ...(in_use && { in_use }),
     ...(elsewhere && { changed_elsewhere: elsewhere }),
     ...plan,
@@ -205,7 +206,8 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
     chosen.map(({ rel }) => ({ rel, does: saved.has(rel) ? 'replace' : 'remove' })),
   );
   if (in_use) return { ok: false, reason: 'in_use', in_use } as const;
-  return putBack(target, confirmed, course);
+  const result = await putBack(target, confirmed, course);
+  return { ...result, ...(isAtWork(target.folder) && { at_work: true as const }) };
 }
 
 /** Resolves when all restores have ended, since quitting would cut them short; undefined if none is running. */

@@ -23,7 +23,7 @@ import {
   writersOfDeleted,
   writtenSoFar,
 } from '../foundation/programs-using-files.ts';
-import { pathBelow } from '../foundation/real-path.ts';
+import { isInside, pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { watchWriting } from '../foundation/writing-beside.ts';
 import { countWritten } from '../foundation/written-by-ended.ts';
@@ -180,6 +180,14 @@ export async function watchStep(
 /** Whether a file lies in a folder in which agents' programs run, so that its changes are found. */
 export const isWatched = (place: string) =>
   [...watched.values()].some((it) => it.running.size && pathBelow(it.folder, place));
+
+/** Whether an agent's command runs in `folder`, around or inside it. Servers that go on in the background don't count. */
+export const isAtWork = (folder: string) =>
+  [...watched.values()].some(
+    (it) =>
+      (isInside(it.folder, folder) || isInside(folder, it.folder)) &&
+      [...it.running].some(({ goesOn, worksInCopy }) => !goesOn && !worksInCopy),
+  );
 
 /** If agents' programs run in `folder` or in a folder around it, the paths of all repositories there. */
 export const repositoriesBeside = (folder: string) =>

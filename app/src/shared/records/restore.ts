@@ -136,6 +136,8 @@ export interface RestorePreview {
   changed_elsewhere?: Uncovered;
   /** Disks and encrypted folders inside the folder that are away or closed now. Nothing in them is restored. */
   away?: string[];
+  /** An agent's command is running in the folder, and may change it again. */
+  at_work?: true;
   /** The files that programs have open. Leaves out files about which the owner has to decide. */
   in_use?: InUse;
   /** How many files were saved. */
@@ -166,6 +168,8 @@ export interface RestoreResult {
   changed_elsewhere?: Uncovered;
   /** As in the preview. */
   away?: string[];
+  /** As in the preview, but after the restore. */
+  at_work?: true;
   /** The first ten failures. Each is a relative path, ": " and the reason. */
   failed: string[];
   failed_count: number;

@@ -32,6 +32,7 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   );
   const choice = { lists, ticks };
   // stands first, as the owner may agree without scrolling to the end
+  if (preview.at_work) lists.append(el('p', 'restore-lost', () => t('restore_at_work')));
   if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
   if (preview.changed_elsewhere)
     lists.append(el('p', 'restore-lost', () => elsewhereText(preview.changed_elsewhere)));

@@ -16,6 +16,7 @@ import { t, tf } from '../../../words/lookup.ts';
 export function resultText(result: RestoreResult, staying: string[] = []): string {
   return lines(
     countsText(result, result.removed_files),
+    result.at_work && t('restore_at_work'),
     staying.length && result.undo_point
       ? tf('restore_point_others_stay', {
           files: fileNames({ names: staying.slice(0, MOST_NAMED), count: staying.length }),
