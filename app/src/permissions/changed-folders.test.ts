@@ -1,6 +1,6 @@
 import { join, relative } from 'node:path';
 import { expect, test } from 'vitest';
-import { foldersChangedBy } from './changed-folders.ts';
+import { foldersChangedBy, foldersChangedIn } from './changed-folders.ts';
 import { makeComputer } from './test-computer.ts';
 
 const onUnix = test.skipIf(process.platform === 'win32');
@@ -70,6 +70,18 @@ onUnix('a command for a repository changes all of it, also the commits that lie 
     expect(changedBy('git stash && git gc')).toEqual([`${tree}/pages`, tree, holder]);
     expect(changedBy('git status; make')).toEqual([`${tree}/pages`]);
   }
+});
+
+onUnix.each([
+  ['git add -A && git commit -m Colours', '.git/hooks/post-commit', true],
+  ['git push', '.husky/pre-push', true],
+  ['git status', '.git/hooks/post-commit', false],
+])('"%s" also changes the folder that its hook changes: %s', (command, hook, runsIt) => {
+  const { at, file } = ownersFolders();
+  for (const name of ['HEAD', 'objects/a', 'refs/a']) file(`Shop/.git/${name}`);
+  file(`Shop/${hook}`, '#!/bin/sh\nrsync -a public/ ../Accounts/\n');
+  const found = foldersChangedIn({ kind: 'run_command', agent_id: 'maya', command, cwd: at('Shop') });
+  expect(found.includes(at('Accounts'))).toBe(runsIt);
 });
 
 onUnix('what a program only reads need not be saved', () => {

@@ -1,13 +1,25 @@
-// Reads the command lines that a command runs from files: shell scripts, a Makefile's recipes and scripts of npm.
-import { resolve } from 'node:path';
+// Reads the command lines that a command runs from files: shell scripts, a Makefile's recipes, scripts of npm and git's
+// hooks.
+import { readdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { parsed } from '../shared/json-text.ts';
 import { foldersOf, MOST_CHARACTERS, scriptText, scriptTexts } from './command-guard.ts';
 import { commandsIn } from './command-line.ts';
 import { programName, WRAPPERS } from './programs.ts';
+import { checkoutAround, commitsAround } from './repositories-around.ts';
 
 /** An import in a Python script. */
 const IMPORT = /^\s*(import|from) /m;
-const RUN_TASKS = /^(g?make|npm|pnpm|yarn|bun)$/;
+const RUN_TASKS = /^(g?make|npm|pnpm|yarn|bun|git)$/;
+/** Which hooks git runs, by the names that they contain: "git commit" runs "pre-commit" and "commit-msg", for example. */
+const RUNS_HOOKS: Record<string, string> = {
+  commit: 'commit',
+  merge: 'merge',
+  pull: 'merge',
+  checkout: 'checkout',
+  switch: 'checkout',
+  push: 'push',
+};
 /** Options with which these programs work in another folder: "make -C site deploy". */
 const IN_FOLDER = /^(-C|--(prefix|directory|dir|cwd))$/;
 const MAKEFILES = ['GNUmakefile', 'makefile', 'Makefile'];
@@ -58,7 +70,8 @@ function tasksIn(command: string, cwd: string): string[] {
     const given = texts.filter((text, index) => index > at && index !== option + 1 && !text.startsWith('-'));
     return [...foldersOf(command, cwd)].flatMap((from) => {
       const folder = resolve(from, inside);
-      const lines = program.endsWith('make') ? recipesOf(given, folder) : npmScripts(given, folder);
+      const linesOf = program === 'git' ? hooksOf : program.endsWith('make') ? recipesOf : npmScripts;
+      const lines = linesOf(given, folder);
       return lines.length ? [`cd '${folder.replaceAll("'", `'\\''`)}'`, ...lines].join('\n') : [];
     });
   });
@@ -71,6 +84,28 @@ function npmScripts(given: string[], folder: string): string[] {
     const line: unknown = Object(scripts)[each];
     return typeof line === 'string' ? line : [];
   });
+}
+
+/** The hooks that a git command runs. Tools such as husky keep them in a folder beside the repository. */
+function hooksOf(given: string[], folder: string): string[] {
+  const named = given.map((word) => RUNS_HOOKS[word]).find(Boolean);
+  const { tree } = named ? checkoutAround(folder) : { tree: '' };
+  if (!named || !tree) return [];
+  const places = [join(commitsAround(tree), 'hooks'), join(tree, '.husky')];
+  return places.flatMap((place) =>
+    namesIn(place)
+      .filter((name) => name.includes(named) && !name.endsWith('.sample'))
+      .map((name) => scriptText(name, place))
+      .filter((text) => !text.startsWith('#!') || /^#!.*sh\b/.test(text)),
+  );
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
 }
 
 /** The recipes of the given targets, or else of the first one, and of all targets that these need. */
