@@ -82,6 +82,8 @@ test('changes show line by line, remarks leave as one message, a file is undone,
   const command = 'echo 4 > price; echo USD > currency';
   const asked = { kind: 'run_command', payload: { cwd: folder, command }, agent_id: 'agent-ben' };
   await app.platform.queueAction({ ...asked, conversation_id }).outcome;
+  // the pointer is in the list, so no other file's "Undo" moves under it
+  await app.texts('.wd-name').toEqual(['practice-check.mjs', 'practice-notes.md', 'currency', 'price']);
   fillFolder(folder, { currency: 'EUR' });
   await fileRow(app, 'price').locator('.wd-undo').click();
   await app.text('#notice-bar').toMatch(/also changed these files: .*currency.*Check that they still fit/);

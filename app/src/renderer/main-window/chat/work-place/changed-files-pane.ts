@@ -1,6 +1,6 @@
 // The tab with every file that the conversation has changed.
 import './changed-files.css';
-import type { WorkChanges } from '../../../../shared/records/work.ts';
+import type { WorkChange, WorkChanges } from '../../../../shared/records/work.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { el } from '../../../shared/element.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
@@ -37,16 +37,21 @@ function paintChanges(body: HTMLElement) {
   const view = workView();
   copy = view.copy ? (copy ?? copyBox(view.folder)) : undefined;
   void copy?.paint();
-  replaceRows(body, [...(copy ? [copy.element] : []), ...changeRows(workChanges())], 'change');
+  const isInUse = body.matches(':hover');
+  replaceRows(body, [...(copy ? [copy.element] : []), ...changeRows(workChanges(), isInUse)], 'change');
 }
 
-function changeRows(changes: WorkChanges | null): HTMLElement[] {
+/** With `keepsOrder`, new files come last. Otherwise another one's "Undo" might move under the pointer. */
+function changeRows(changes: WorkChanges | null, keepsOrder: boolean): HTMLElement[] {
   if (!changes && place.agentId) return [loadingNote('work_changes')];
-  rows = new Map(changes?.files.map((file) => [file.id, rows.get(file.id) ?? fileRow(file)]));
+  const places = new Map([...(keepsOrder ? rows.keys() : [])].map((id, at) => [id, at]));
+  const placeOf = ({ id }: WorkChange) => places.get(id) ?? places.size;
+  const files = changes?.files.toSorted((a, b) => placeOf(a) - placeOf(b));
+  rows = new Map(files?.map((file) => [file.id, rows.get(file.id) ?? fileRow(file)]));
   if (!changes?.files.length) return [el('p', 'empty', () => t('work_changes_empty'))];
   for (const file of changes.files) rows.get(file.id)?.paint(file);
-  const files = [...rows.values()].map(({ element }) => element);
-  return [...(files.length > 1 ? [headLine(changes)] : []), ...files, remarksBar()];
+  const elements = [...rows.values()].map(({ element }) => element);
+  return [...(elements.length > 1 ? [headLine(changes)] : []), ...elements, remarksBar()];
 }
 
 function headLine(changes: WorkChanges) {
