@@ -322,6 +322,8 @@ export async function namedCommits(repository: string): Promise<NamedCommits> {
   return new Map(lines.map((line) => [nameIn(line), line]));
 }
 
+export const isStash = (line: string) => line.startsWith(`${STASH} `);
+
 /** The name in a line of `namedCommits`, which is the line's key there. */
 export const nameIn = (line: string) =>
   (/^refs\/(tags\/|stash )/.test(line) ? /^\S+ \S+/ : /^\S+/).exec(line)?.[0] ?? line;

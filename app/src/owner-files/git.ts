@@ -130,7 +130,7 @@ export async function committedFile(
 }
 
 /** A folder with files that git has checked out, and git's own folder for it. */
-interface Checkout {
+export interface Checkout {
   tree: string;
   data: string;
 }
@@ -141,8 +141,8 @@ async function inCheckout({ tree, data }: Checkout, args: string[], input?: stri
   return git(tree, [...withoutFilters(settings), ...here, ...args], input);
 }
 
-/** The files whose present version, or deletion, is staged but not committed. Paths have "/" on every system. */
-export async function stagedAsTheyAre(checkout: Checkout): Promise<string[]> {
+/** The names of the files that differ, by `git diff` and its arguments `how`. Paths have "/" on every system. */
+async function differing(checkout: Checkout, ...how: string[]): Promise<string[]> {
   const compared = [
     '--no-ext-diff',
     '--no-textconv',
@@ -151,11 +151,20 @@ export async function stagedAsTheyAre(checkout: Checkout): Promise<string[]> {
     '--name-only',
     '-z',
   ];
-  const differing = async (...how: string[]) =>
-    (await inCheckout(checkout, ['diff', ...compared, ...how])).split('\0').filter(Boolean);
-  const staged = await differing('--cached', 'HEAD', '--');
-  const others = new Set(staged.length ? await differing() : []);
+  return (await inCheckout(checkout, ['diff', ...compared, ...how, '--'])).split('\0').filter(Boolean);
+}
+
+/** The files whose present version, or deletion, is staged but not committed. */
+export async function stagedAsTheyAre(checkout: Checkout): Promise<string[]> {
+  const staged = await differing(checkout, '--cached', 'HEAD');
+  const others = new Set(staged.length ? await differing(checkout) : []);
   return staged.filter((name) => !others.has(name));
+}
+
+/** Whether the files are as in a stash, as after `git stash pop`. */
+export async function isApplied(checkout: Checkout, stash: string): Promise<boolean> {
+  const others = new Set(await differing(checkout, stash));
+  return !(await differing(checkout, `${stash}^1`, stash)).some((name) => others.has(name));
 }
 
 /** Takes changes to files out of the list for the next commit. The files themselves stay as they are. */

@@ -56,6 +56,30 @@ test.each([
   90_000,
 );
 
+test.each([
+  ['git stash drop -q', 1],
+  ['git stash pop -q', 0],
+])(
+  'the owner’s uncommitted work that an agent has stashed is named after "%s" unless it is back',
+  async (last, count) => {
+    const { folder } = await makePlace();
+    fillGitFolder(folder, { committed: { menu: 'rye' }, uncommitted: { menu: 'rye and wheat' } });
+    const lost: unknown[] = [];
+    for (const command of ['git stash -q', last]) {
+      const request = { ...origin, kind: 'run_command', command, cwd: folder, place: [folder] };
+      const end = await beforeStep(folder, origin, request);
+      const findLost = await watchRefs(folder, origin, request);
+      git(folder, ...command.split(' ').slice(1));
+      lost.push(...((await findLost?.()) ?? []));
+      await end?.();
+    }
+    expect(lost).toHaveLength(count);
+    for (const { id } of (await changes(talk)).files)
+      expect(await undo(talk, id, { force: true })).toMatchObject({ ok: true });
+    if (count) expect(git(folder, 'stash', 'list')).toHaveLength(1);
+  },
+);
+
 test('a colleague’s commit that `git push --force` drops from a shared repository on this computer comes back', async () => {
   const { computer, folder } = await makePlace();
   fillGitFolder(folder, { committed: { menu: 'rye' } });

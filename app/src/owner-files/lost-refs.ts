@@ -13,15 +13,20 @@ import { commandsIn, type Command } from '../permissions/command-line.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { onlyReads } from '../permissions/named-files.ts';
 import { programName } from '../permissions/programs.ts';
-import { commitsAround, sharedFrom, submoduleFileAround } from '../permissions/repositories-around.ts';
+import {
+  checkoutAround,
+  commitsAround,
+  sharedFrom,
+  submoduleFileAround,
+} from '../permissions/repositories-around.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { isOwnersWork } from './before-step.ts';
-import { isOthers, namedCommits, refFolders, type NamedCommits } from './git-history.ts';
-import { makeWhole } from './git.ts';
+import { isOthers, isStash, namedCommits, refFolders, type NamedCommits } from './git-history.ts';
+import { isApplied, makeWhole, type Checkout } from './git.ts';
 import type { Whose } from './place-record.ts';
 import { allPoints, noteChanged, noteUnchanged, savedCopy } from './point-store.ts';
 import { isReachableIn, isStillIn, lossesSince } from './recorded-losses.ts';
@@ -78,7 +83,10 @@ export async function watchRefs(changedFolder: string, origin: ActionOrigin, req
   const repositories = [...new Set(folders.map(commitsAround))].filter(Boolean).slice(0, MOST_REPOSITORIES);
   const isOwn = ownWork(commands, realPath(changedFolder));
   const all = await Promise.all(
-    repositories.map((repository) => watchRepository(repository, origin, { kind, isOwn })),
+    repositories.map((repository) => {
+      const place = folders.find((folder) => commitsAround(folder) === repository) ?? repository;
+      return watchRepository(repository, origin, { kind, isOwn, checkout: checkoutAround(place) });
+    }),
   );
   const submodules = [...new Set(folders.map(submoduleFileAround))].filter(Boolean);
   const watched = [...all, ...submodules.map((file) => watchSubmodule(file, origin))].filter(
@@ -143,7 +151,11 @@ function ownWork(commands: Command[] = [], folder: string): (repository: string)
 async function watchRepository(
   repository: string,
   origin: ActionOrigin,
-  { kind, isOwn }: { kind: string; isOwn(repository: string): Promise<boolean> },
+  {
+    kind,
+    isOwn,
+    checkout,
+  }: { kind: string; isOwn(repository: string): Promise<boolean>; checkout: Checkout },
 ) {
   let before = await lookAtRefs(repository);
   if (!before.size) return undefined;
@@ -160,6 +172,8 @@ async function watchRepository(
     const wasShort = performance.now() - beganAt < MOMENT_MS;
     const made = [...now.values()].filter((line) => !known.has(line));
     for (const line of wasShort && made.length && (await isOwn(repository)) ? made : []) {
+      // an agent that wants to test something puts away the owner's uncommitted work with `git stash`
+      if (isStash(line)) continue;
       saved.own.add(line);
       saved.lines.add(line);
     }
@@ -171,6 +185,10 @@ async function watchRepository(
     for (const name of earlier.keys()) {
       const line = saved.owners.get(name);
       if (!line || earlier.get(name) === now.get(name) || (await isStill(line))) continue;
+      if (isStash(line) && (await isApplied(checkout, line.split(' ')[1] ?? '').catch(() => false))) {
+        saved.owners.delete(name);
+        continue;
+      }
       lines.push(line);
       saved.owners.delete(name);
     }
