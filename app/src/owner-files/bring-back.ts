@@ -147,7 +147,9 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   }
   changePlaces(({ places }) => {
     const place = places[placeKey(whose)];
-    const brought = { ...copy.brought, ...Object.fromEntries(answer.done.map((rel) => [rel, Date.now()])) };
+    const isDone = new Set(answer.done);
+    const brought = { ...copy.brought };
+    for (const { rel, start } of wanted) if (isDone.has(rel)) brought[rel] = { at: Date.now(), start };
     if (place) place.copy = { ...copy, start: Object.fromEntries(start), brought };
   });
   const open_in_copy = await usedInCopy(copy);

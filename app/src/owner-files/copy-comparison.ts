@@ -17,12 +17,10 @@ import { refuse, type WorkCopy, type WorkPlace } from './place-record.ts';
 import { copyDatabase } from './point-copies.ts';
 import { isDiskAway, realFolder } from './deleted-folder.ts';
 import { disksAway, disksKnownInside } from './restorable.ts';
-import { changesSince, isStill, type FileState, type StepChanges } from './step-changes.ts';
+import { changesSince, type StepChanges } from './step-changes.ts';
 
 const LINK = 'leads to ';
 const EMPTY_FOLDER = 'empty folder';
-/** Stands for the version of a file on which somebody has worked since it was taken back. */
-const TAKEN_BACK = 'taken back';
 
 /** A digest, a large file's size and time, a link's target or `EMPTY_FOLDER`. "" if unreadable, undefined if gone. */
 export type Version = string | undefined;
@@ -33,6 +31,8 @@ export interface CopyChange {
   list: keyof CopyComparison;
   inCopy?: Version;
   inFolder?: Version;
+  /** The last common version. */
+  start?: Version;
   /**
    * The set of files to which this one belongs if it is useless alone, as a part of a database is. They are brought
    * back together or not at all.
@@ -112,7 +112,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
         : inCopy === undefined
           ? 'remove'
           : 'bring';
-    changes.push({ rel, list, inCopy, inFolder });
+    changes.push({ rel, list, inCopy, inFolder, start: start.get(rel) });
   }
   await joinFileSets(changes, { folder, present, start });
   // a copy of a git repository has a `.git` from the start, for a branch of its own; any other repository was made in
@@ -123,24 +123,20 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
 }
 
 /**
- * The files that were brought to the folder, and that a restore or undo there has taken back since, with the versions
- * that they then had. The copy's changes are missing in the folder again, so these versions are the last common ones.
+ * The files that were brought to the folder, and that a restore or undo there has taken back since, with their last
+ * common versions from before.
  */
 async function takenBack({ brought = {} }: WorkCopy, folder: string): Promise<Map<string, Version>> {
-  const left = new Map<string, FileState>();
-  const times = Object.values(brought);
+  const versions = new Map<string, Version>();
+  const times = Object.values(brought).map(({ at }) => at);
   const isOwners = ({ conversation_id }: Pick<StepChanges, 'conversation_id'>) =>
     conversation_id === undefined;
   for (const step of times.length ? await changesSince(Math.min(...times), isOwners) : [])
-    for (const { rel, now } of step.files) {
+    for (const { rel } of step.files) {
       const name = asName(pathBelow(folder, join(step.folder, rel)));
-      if (step.at > (brought[name] ?? Infinity)) left.set(name, now);
+      const known = Object.hasOwn(brought, name) ? brought[name] : undefined;
+      if (known && step.at > known.at) versions.set(name, known.start);
     }
-  const versions = new Map<string, Version>();
-  for (const [rel, state] of left) {
-    const place = join(folder, rel);
-    versions.set(rel, (await isStill(place, state)) ? await versionAt(place) : TAKEN_BACK);
-  }
   return versions;
 }
 
@@ -173,7 +169,8 @@ async function joinFileSets(
     for (const { rel, inCopy, inFolder } of all) {
       const known = changes.find((change) => change.rel === rel);
       if (known) Object.assign(known, { fileSet, ...(isBoth && { list: 'both' }) });
-      else if (isBoth && inCopy !== inFolder) changes.push({ rel, list: 'both', inCopy, inFolder, fileSet });
+      else if (isBoth && inCopy !== inFolder)
+        changes.push({ rel, list: 'both', inCopy, inFolder, start: start.get(rel), fileSet });
     }
   }
 }

@@ -68,7 +68,7 @@ async function mayBeAllThatIsLeft(file: ToUndo, changed: ChangedFile[], former?:
   const staying = others.filter(({ left }) => left !== null);
   const staysAs = await sameContentAmong(staying.map(placeOf));
   if (!former) {
-    const replaced = staying.filter(({ first }) => first && isState(first) && hadVersion(file, first));
+    const replaced = staying.filter(({ first }) => first && hadVersion(file, first));
     const wasIn = await sameContentAmong([...deleted, ...replaced].map(copyOf));
     if ((await wasIn(present)).length && !(await staysAs(present)).length) return true;
   }
@@ -94,8 +94,13 @@ async function mayBeAllThatIsLeft(file: ToUndo, changed: ChangedFile[], former?:
 const placeOf = ({ place }: ChangedFile) => place;
 const nameOf = ({ place }: ChangedFile) => basename(place);
 
-const hadVersion = ({ versions = [] }: ToUndo, version: NonNullable<FileState>) =>
-  versions.some((left) => left && isState(left) && versionOf(left) === versionOf(version));
+/** Whether the conversation has left the file in this version, which is a digest or a state. */
+const hadVersion = ({ versions = [] }: ToUndo, version: string | NonNullable<FileState>) =>
+  versions.some((left) =>
+    left && isState(left) && isState(version) && version
+      ? versionOf(left) === versionOf(version)
+      : left === version,
+  );
 
 const copyOf = ({ before, owners }: ChangedFile) => owners || before;
 

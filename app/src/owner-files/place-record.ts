@@ -34,8 +34,11 @@ export interface WorkCopy {
   branch: string;
   /** Maps each file's relative path, with "/", to the version that it had when copy and folder were last equal. */
   start: Record<string, string>;
-  /** Maps the relative paths of files that were brought to the folder, or deleted there, to the time of that. */
-  brought?: Record<string, number>;
+  /**
+   * Maps the relative paths of files that were brought to the folder, or deleted there, to the time of that and to the
+   * file's `start` before, if it had one.
+   */
+  brought?: Record<string, { at: number; start?: string | undefined }>;
   /** What wasn't copied: files that are too large or not readable, and links to places outside the folder. */
   left_out?: Uncovered;
   at: number;

@@ -289,16 +289,24 @@ test('what was brought and then taken back is offered again, and the copy stays 
   expect(await copyState(talk)).toMatchObject({ bring: ['contact'], remove: [], both: [] });
   await bringBack(talk);
   fillFolder(folder, { home: 'by the owner' });
-  expect(await closeCopy(talk)).toMatchObject({ ok: true });
+  expect(await copyState(talk)).toMatchObject(nothing);
+  fillFolder(path, { home: 'by Maya' });
+  await bringBack(talk, { take: ['home'] });
+  const [latest] = await points.list();
+  const first = await points.preview(latest!.id);
+  await points.restore(latest!.id, first.ok ? first.files : []);
+  expect(readFolder(folder).home).toBe('by the owner');
+  expect(await copyState(talk)).toMatchObject({ bring: [], both: ['home'] });
 });
 
 test('undoing one file that was brought moves it back, or asks if it may be all that is left of others', async () => {
-  const saved = { 'offer.txt': 'Dear Ms. Levi', 'May.csv': 'flour 100', 'Jun.csv': 'yeast 20' };
+  const exchanged = { notes: 'notes', list: 'customers' };
+  const saved = { 'offer.txt': 'Dear Ms. Levi', 'May.csv': 'flour 100', 'Jun.csv': 'yeast 20', ...exchanged };
   const { folder, at } = await makePlace(saved);
   const { path } = await openCopy(talk);
   renameSync(join(path, 'offer.txt'), join(path, '2026 offer.txt'));
   for (const month of ['May.csv', 'Jun.csv']) rmSync(join(path, month));
-  fillFolder(path, { 'year.csv': 'flour 100\nyeast 20' });
+  fillFolder(path, { 'year.csv': 'flour 100\nyeast 20', notes: 'customers', list: 'notes' });
   await bringBack(talk);
   const undoBrought = async (name: string) => {
     const row = (await log.list()).find(({ saved_path }) => saved_path === at(name));
@@ -306,8 +314,9 @@ test('undoing one file that was brought moves it back, or asks if it may be all 
   };
   const moved_back = { ok: true, moved_back: true, saved_path: at('offer.txt') };
   expect(await undoBrought('2026 offer.txt')).toMatchObject(moved_back);
-  expect(await undoBrought('year.csv')).toEqual({ ok: false, reason: 'needed' });
-  expect(readFolder(folder)).toEqual({ 'offer.txt': 'Dear Ms. Levi', 'year.csv': 'flour 100\nyeast 20' });
+  for (const name of ['year.csv', 'notes'])
+    expect(await undoBrought(name)).toEqual({ ok: false, reason: 'needed' });
+  expect(Object.keys(readFolder(folder)).sort()).toEqual(['list', 'notes', 'offer.txt', 'year.csv']);
   expect((await log.list()).filter(({ undone_at }) => undone_at)).toHaveLength(1);
 });
 
