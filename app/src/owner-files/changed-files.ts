@@ -53,7 +53,8 @@ export interface ChangedFile {
   owners?: string;
   /** `before` is the copy `owners`, so an undo may leave earlier changes of the conversation in place. */
   isPart?: true;
-  /** When the conversation last changed the file, in milliseconds since 1970. */
+  /** When the conversation first and last changed the file, in milliseconds since 1970. */
+  began: number;
   at: number;
   /** The change to another file that had the same name before. */
   beneath?: ChangedFile | undefined;
@@ -61,7 +62,7 @@ export interface ChangedFile {
   isBeneath?: true;
 }
 
-interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first' | 'versions'> {
+interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'first' | 'versions' | 'began'> {
   /**
    * Who made the change: an agent, with the id of the write's row in the activity log; a program that an agent ran; or
    * the owner, by an undo or a restore.
@@ -139,7 +140,7 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
     const hadOwnersWork = known?.created && (left === null ? owners || !isOn : change.before && !isOn);
     const isFirst = !known || isAnother || hadOwnersWork;
     const file: ChangedFile = isFirst
-      ? { ...change, id: change.path, was, first: was, versions: [], rowIds: [], byProgram: false }
+      ? { ...change, id: change.path, was, first: was, began: at, versions: [], rowIds: [], byProgram: false }
       : Object.assign(known, { owners });
     if (isAnother) file.beneath = known;
     if (hadOwnersWork) Object.assign(file, { created: false, before: owners });

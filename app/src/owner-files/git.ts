@@ -176,6 +176,18 @@ export async function unstage(checkout: Checkout, names: string[]) {
   );
 }
 
+/** Stages what was staged of these files in a saved state of the repository, and lets conflicts be open again. */
+export async function stageAsSaved({ saved, present }: { saved: string; present: string }, names: string[]) {
+  const wanted = new Set(names);
+  const entries = (await gitIn(saved, ['ls-files', '--stage', '-z'])).split('\0');
+  const none = '0'.repeat(40);
+  const lines = [
+    ...names.map((name) => `0 ${none}\t${name}`),
+    ...entries.filter((line) => wanted.has(line.slice(line.indexOf('\t') + 1))),
+  ];
+  await gitIn(present, ['update-index', '-z', '--index-info'], lines.map((line) => `${line}\0`).join(''));
+}
+
 /**
  * Ends a merge of which nothing is staged any more: otherwise the owner's next commit would be the merge, and git would
  * never merge the other branch again.

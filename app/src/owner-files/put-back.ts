@@ -221,7 +221,7 @@ async function putBackFiles(
   const toRemove = files.filter(({ does }) => does === 'remove');
   const unstage = await stagedVersions(
     files.map(({ rel }) => join(folder, rel)),
-    point.owner_id,
+    { owner_id: point.owner_id, until: point.at_ms },
   );
   const open = await waysBack(target, toRemove);
   // New files are removed first: one may stand where a saved folder was, or fill a folder where a saved file was.

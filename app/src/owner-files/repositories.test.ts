@@ -307,6 +307,22 @@ test.each([
   expect(run('git status --short')).toBe('');
 });
 
+test.each([
+  ['a merge with a conflict', 'git merge -q other || true'],
+  ['a merge without one', 'git merge -q --no-commit -X ours other'],
+  ['a commit', 'echo mine > a; echo mine > added; git add a added'],
+])('%s that the owner was preparing is as before after an undo', async (_what, command) => {
+  const { run, takePoint, agentRuns } = await setUp();
+  run(`git add -A; git commit -q -m Mine; git checkout -q -b other; echo other > a; echo other > added; git add -A
+    git commit -q -m Other; git checkout -q main; echo main > a; git commit -q -a -m Main; ${command}`);
+  const look = () => run('git ls-files --stage; git status --short; cat a added .git/MERGE_HEAD || true');
+  const before = look();
+  await agentRuns(await takePoint(), 'echo maya > a; echo maya >> added; git add -A');
+  for (const { id } of (await changes(talk)).files)
+    expect(await undo(talk, id, { force: true })).toMatchObject({ ok: true });
+  expect(look()).toBe(before);
+});
+
 test('a branch on which the owner was just before an agent’s command doesn’t count as the agent’s work', async () => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
   // git's log has whole seconds, so these lines may seem to be later than the point

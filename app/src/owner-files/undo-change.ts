@@ -164,7 +164,7 @@ async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promis
     if (!force) return refusal('changed_since');
   }
   if (!force && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
-  const unstage = await stagedVersions([file.place], whose.owner);
+  const unstage = await stagedVersions([file.place], { owner_id: whose.owner, until: file.began });
   const undoing = file.byProgram ? undoAtOnce(file, whose, how) : undoRows(file, how);
   const answer = await undoing.catch((failure: unknown): Undone => {
     if (failure instanceof ChangedSince) return refusal('changed_since');

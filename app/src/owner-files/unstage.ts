@@ -1,19 +1,27 @@
 /**
- * When an agent's versions of files are taken back, takes them out of git's list of staged changes too. An agent often
- * stages its work before it shows it, and the owner's next commit would contain it although the files are as before.
+ * When an agent's versions of files are taken back, git's list of staged changes gets back what it had of these files
+ * before. An agent often stages its work before it shows it, and the owner's next commit would contain it although the
+ * files are as before. The owner may have staged something too, or be in the middle of a merge.
  */
 import { dirname, join, relative, sep } from 'node:path';
+import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
-import { endEmptyMerge, stagedAsTheyAre, unstage } from './git.ts';
+import { isAtSameCommit } from './git-history.ts';
+import { endEmptyMerge, makeWhole, stageAsSaved, stagedAsTheyAre, unstage } from './git.ts';
+import { allPoints, savedCopy } from './point-store.ts';
 import { checkoutMark } from './repository-marks.ts';
 import { noteChanges } from './step-changes.ts';
 
 /**
- * Call this before files change. The returned function takes those versions out of the list that were there then.
- * `isBack` tells whether a file has changed, and gets its path and that of git's own folder.
+ * Call this before files change. `until` is the time of the agent's first change. The returned function takes those
+ * versions out of the list that were there then. `isBack` tells whether a file has changed, and gets its path and that of
+ * git's own folder.
  */
-export async function stagedVersions(places: string[], owner_id: string) {
+export async function stagedVersions(
+  places: string[],
+  { owner_id, until }: { owner_id: string; until: number },
+) {
   const checkouts = new Map<string, { tree: string; names: string[] }>();
   for (const place of places) {
     const { tree, data } = checkoutAround(dirname(place));
@@ -34,12 +42,30 @@ export async function stagedVersions(places: string[], owner_id: string) {
       const back = names.filter((name) => isBack(join(tree, name), data));
       if (!back.length) continue;
       const was = await checkoutMark(data);
-      await unstage({ tree, data }, back);
-      await endEmptyMerge(data);
+      const saved = await savedState(data, until);
+      if (saved) await stageAsSaved({ saved, present: data }, back);
+      else await unstage({ tree, data }, back);
+      // a merge that the owner had begun goes on
+      if (saved && !(await isThere(join(saved, 'MERGE_HEAD')))) await endEmptyMerge(data);
       const head = relative(tree, join(data, 'HEAD'));
       // noted like an agent's change, so that what the owner has staged still counts as the owner's
       const marks: [string, string, string][] = [[head, await checkoutMark(data), was]];
       await noteChanges({ folder: tree, owner_id, conversation_id: '', files: [], marks });
     }
   };
+}
+
+/**
+ * The copy of a repository in the newest restore point from before the time `until`. Empty if there is none, or if
+ * another commit was checked out then: the saved list would take back what the owner has committed since.
+ */
+async function savedState(data: string, until: number): Promise<string> {
+  for (const { id, covered, folder, at_ms } of await allPoints()) {
+    const rel = covered && at_ms <= until && pathBelow(folder, data);
+    if (!rel || !(await isThere(savedCopy(id, join(rel, 'index'))))) continue;
+    const saved = savedCopy(id, rel);
+    await makeWhole(saved);
+    return (await isAtSameCommit(saved, data).catch(() => false)) ? saved : '';
+  }
+  return '';
 }
