@@ -132,6 +132,22 @@ test('a restore says before and after that an agent still works in the folder', 
   await running;
 });
 
+test('who wants a moved file to stay at its new place is asked before it is removed there', async () => {
+  const { app, folder, points, ask } = await openWork({ 'letter.txt': 'Dear Mr Cohen', 'notes.md': 'notes' });
+  const command = 'mkdir archive; mv letter.txt archive; echo wrong > notes.md';
+  await ask('run_command', { cwd: folder, command });
+  await goToPanel(app, 'btn-activity');
+  await points.locator('.restore-button').click();
+  const question = app.page.getByRole('dialog');
+  await question.getByRole('checkbox', { name: /^letter/ }).uncheck();
+  await question.getByRole('button', { name: 'Restore now' }).click();
+  await words(question).toMatch(/Files you may still need: 1[^]*archive.letter\.txt/);
+  await question.getByRole('button', { name: 'Restore now' }).click();
+  await expect
+    .poll(() => readFolder(folder))
+    .toEqual({ 'archive/letter.txt': 'Dear Mr Cohen', 'notes.md': 'notes' });
+});
+
 test('a restore names what it could not put back, and one of a folder that is gone says so', async () => {
   const tools = { 'package.json': '{}', 'node_modules/oven.js': '' };
   const { app, folder, write, log, points, ask } = await openWork({

@@ -1,5 +1,5 @@
 /** Restore points: puts a folder back to its state before an agent's run. */
-import { asRecords, textOrJson } from '../foundation/outside-values.ts';
+import { asList, asRecords, textOrJson } from '../foundation/outside-values.ts';
 import { previewForOwner, restoreForOwner } from '../owner-files/owners-restore.ts';
 import { clearAll, list } from '../owner-files/restore-points.ts';
 import { followedRuns } from '../runs/followed-runs.ts';
@@ -18,7 +18,9 @@ export function registerRestorePointChannels() {
     if (!enabled('checkpoints')) return { points: [], enabled: false };
     return { points: await list({ ownerId: loadConfig().owner_id }), enabled: true };
   });
-  answer('checkpoints:preview', async (id) => withRunsAtWork(await previewForOwner(String(id))));
+  answer('checkpoints:preview', async (id, kept) =>
+    withRunsAtWork(await previewForOwner(String(id), asList(kept).map(textOrJson))),
+  );
   answer('checkpoints:clear', () => clearAll());
   answer('checkpoints:restore', async (id, files) =>
     withRunsAtWork(await restoreForOwner(String(id), files && readConfirmed(files))),

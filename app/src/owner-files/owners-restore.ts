@@ -44,10 +44,13 @@ export const cutRestores = leftovers<CutRestore>('restore', async (begun) => {
   await restoreForOwner(id, confirmed, owner_id, undo);
 });
 
-/** What the owner is asked about before a restore. */
-export async function previewForOwner(id: string): Promise<RestorePreview | RestoreRefusal> {
+/** What the owner is asked about before a restore. `kept`: the files that they have deselected so far. */
+export async function previewForOwner(
+  id: string,
+  kept: string[] = [],
+): Promise<RestorePreview | RestoreRefusal> {
   await keepForAnswer();
-  return preview(id);
+  return preview(id, kept);
 }
 
 export async function restoreForOwner(

@@ -371,7 +371,7 @@ async function putBackFiles(
     target,
     touched.flatMap(({ rel }) => (differs.has(rel) ? rel : [])),
   ).catch(tell('files changed in other folders may not be named'));
-  const removed_files = uncoveredPart(removed);
+  const removed_files = uncoveredPart(removed.sort());
   return {
     ok: failed.length === 0,
     id: point.id,

@@ -38,11 +38,13 @@ const inOrder = new Intl.Collator(undefined, { numeric: true });
  * work that the owner did after the restore point and an agent deleted: a restore brings this work back too. `ownModes`
  * has the permissions that the owner has given to files since the restore point, and `ownDates` the files of which the
  * owner has changed only the date: a restore keeps both. `isWanted` tells whether a saved file may come back under
- * another name if its own name is taken, perhaps by a newer version that comes back too.
+ * another name if its own name is taken, perhaps by a newer version that comes back too. `kept`: the files that the owner
+ * has deselected. What these need is marked too: a letter that an agent has moved is at neither place otherwise.
  */
 export async function planRestore(
   target: Restorable,
   isWanted: (rel: string, comesNewer: boolean) => boolean = () => true,
+  kept: readonly string[] = [],
 ) {
   const { point, folder } = target;
   const { remove, furtherNames, repositories, lost, ...plan } = await planRemoval(target);
@@ -227,11 +229,13 @@ export async function planRestore(
     newer.set(file.rel, copy);
   }
   for (const { file, saved } of uncommitted.apart) displaced.push({ rel: file.rel, copy: saved });
-  const staying = files.filter(({ yours }) => yours);
+  const isKept = new Set(kept);
+  const stays = ({ rel, yours }: PlannedFile) => yours !== undefined || isKept.has(rel);
+  const staying = files.filter(stays);
   /** Files of which a newer version would come back. What they have lost since the restore point counts too. */
   const renewed = staying.filter(({ rel }) => newer.has(rel) && isSaved.has(rel));
   const needed = await neededFiles(
-    files.filter(({ yours }) => !yours).map(versionsOf),
+    files.filter((file) => !stays(file)).map(versionsOf),
     [
       ...staying.map(versionsOf),
       ...renewed.map((file) => ({ ...versionsOf(file), saved: savedCopy(point.id, file.rel) })),

@@ -115,15 +115,16 @@ export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> 
     });
 }
 
-export function preview(id: string): Promise<RestorePreview | RestoreRefusal> {
+/** What a restore would do. `kept`: the files that the owner has deselected; more may have to stay because of these. */
+export function preview(id: string, kept: string[] = []): Promise<RestorePreview | RestoreRefusal> {
   return store.usingPoints('preview', async () => {
     const target = await restorable(id);
     if ('reason' in target) return target;
-    return withFoldersOpen(target.folder, foldersOf(target), () => planFor(target));
+    return withFoldersOpen(target.folder, foldersOf(target), () => planFor(target, kept));
   });
 }
 
-async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefusal> {
+async function planFor(target: Restorable, kept: string[]): Promise<RestorePreview | RestoreRefusal> {
   const { id, folder, at, manifest } = target.point;
   await settleOpenDatabases(folder); // the restore does this first, and would take it for a change since the preview
   const {
@@ -133,7 +134,7 @@ async function planFor(target: Restorable): Promise<RestorePreview | RestoreRefu
     ownModes: ___,
     ownDates: ____,
     ...plan
-  } = await planRestore(target);
+  } = await planRestore(target, undefined, kept);
   const files = store.isOfUndo(target.point) ? await withNewerMarked(planned, target) : planned;
   // files on a disk that is away can't be compared, so it isn't certain that nothing has changed
   if (!files.length && target.lacksFiles) return { ok: false, reason: 'disk_away' };

@@ -98,7 +98,9 @@ export const requests = {
   setFeature: asks<[name: string, value: boolean], void>().on('features:set'),
 
   checkpointList: asks<[], { points: CheckpointSummary[]; enabled: boolean }>().on('checkpoints:list'),
-  checkpointPreview: asks<[id: string], RestorePreview | RestoreRefusal>().on('checkpoints:preview'),
+  checkpointPreview: asks<[id: string, kept?: string[]], RestorePreview | RestoreRefusal>().on(
+    'checkpoints:preview',
+  ),
   /** If `files` is missing, every changed file is restored. */
   checkpointRestore: asks<[id: string, files?: ConfirmedFile[]], RestoreResult | RestoreRefusal>().on(
     'checkpoints:restore',

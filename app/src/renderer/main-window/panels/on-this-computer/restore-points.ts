@@ -1,4 +1,9 @@
-import type { CheckpointSummary, PlannedFile, RestoreRefusal } from '../../../../shared/records/restore.ts';
+import type {
+  CheckpointSummary,
+  PlannedFile,
+  RestorePreview,
+  RestoreRefusal,
+} from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
 import { literal, panelRow, retire } from '../../../controls/panel-parts.ts';
@@ -44,14 +49,17 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
 
   async function restore(id = point.id) {
     const isUndo = id !== point.id;
-    const answer = await qv2.checkpointPreview(id);
-    if (!answer.ok) return refuse(answer);
-    const preview = isUndo ? { ...answer, files: answer.files.map(stayingIfNewer) } : answer;
+    async function previewWith(kept: string[]): Promise<RestorePreview | RestoreRefusal> {
+      const answer = await qv2.checkpointPreview(id, kept);
+      return answer.ok && isUndo ? { ...answer, files: answer.files.map(stayingIfNewer) } : answer;
+    }
+    const preview = await previewWith([]);
+    if (!preview.ok) return refuse(preview);
     if (!preview.files.length) return say(() => nothingText(preview.lost), preview.lost ? 'warn' : '');
     if (preview.in_use) return refuse({ ok: false, reason: 'in_use', in_use: preview.in_use });
     const hasOthersWork = preview.files.some(({ yours }) => yours);
     // the panel may have been closed meanwhile
-    const asked = () => (control.isConnected ? askBeforeRestore(preview) : undefined);
+    const asked = () => (control.isConnected ? askBeforeRestore(preview, previewWith) : undefined);
     const files = isUndo && !hasOthersWork ? preview.files : await asked();
     if (!files) return;
     if (files.every((file) => 'keep' in file)) return say(() => t('restore_point_none_selected'));

@@ -1,6 +1,11 @@
 // The dialog before a restore: every file that would change, with a choice for each. Files that only agents have changed
 // are selected already. No rule can tell whether one of them holds something that is nowhere else.
-import type { ConfirmedFile, PlannedFile, RestorePreview } from '../../../../shared/records/restore.ts';
+import type {
+  ConfirmedFile,
+  PlannedFile,
+  RestorePreview,
+  RestoreRefusal,
+} from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { literal } from '../../../controls/panel-parts.ts';
@@ -15,20 +20,55 @@ import { lostText } from './restore-words.ts';
 const OWNERS_ACT = { recreate: 'work_deleted', remove: 'work_added', replace: '' } as const;
 const FILES_IN_A_GROUP = 100;
 
+/** Returns what the restore would do if the files `kept` stay as they are. */
+type PreviewWith = (kept: string[]) => Promise<RestorePreview | RestoreRefusal>;
+
 /** The dialog's list, and the box of each file in it. */
 interface Choice {
   lists: HTMLElement;
   ticks: Map<PlannedFile, HTMLInputElement>;
 }
 
-/** Asks which files to restore. Undefined if the owner cancels. */
-export async function askBeforeRestore(preview: RestorePreview): Promise<ConfirmedFile[] | undefined> {
+/**
+ * Asks which files to restore. Undefined if the owner cancels. Asks again if those that the owner has deselected need
+ * others: of a letter that an agent has moved, the one at the new place may then be the only copy.
+ */
+export async function askBeforeRestore(
+  preview: RestorePreview,
+  previewWith: PreviewWith,
+): Promise<ConfirmedFile[] | undefined> {
+  const files = await ask(preview);
+  return files && askAgain(preview, files, previewWith);
+}
+
+async function askAgain(
+  shown: RestorePreview,
+  files: ConfirmedFile[],
+  previewWith: PreviewWith,
+): Promise<ConfirmedFile[] | undefined> {
+  const chosen = new Set(files.flatMap(({ rel, keep }) => (keep ? [] : rel)));
+  const kept = shown.files.flatMap(({ rel, yours }) => (yours || chosen.has(rel) ? [] : rel));
+  const next = kept.length ? await previewWith(kept) : undefined;
+  const known = new Set(shown.files.flatMap(({ rel, yours }) => (yours ? rel : [])));
+  if (!next?.ok) return files; // if it is refused, so is the restore
+  const needed = next.files.filter(({ rel, yours }) => yours && !known.has(rel) && chosen.has(rel));
+  if (!needed.length) return files;
+  for (const { rel } of needed) chosen.delete(rel);
+  const again = await ask(next, chosen);
+  return again && askAgain(next, again, previewWith);
+}
+
+/** `chosen`: the files that are selected at first; by default those that only agents have changed. */
+async function ask(preview: RestorePreview, chosen?: Set<string>): Promise<ConfirmedFile[] | undefined> {
   const { folder, at, files } = preview;
   const agents = files.filter(({ yours }) => !yours);
   const lists = el('div', 'restore-lists');
   lists.tabIndex = 0;
   const ticks = new Map(
-    files.map((file) => [file, Object.assign(el('input'), { type: 'checkbox', checked: !file.yours })]),
+    files.map((file) => {
+      const checked = chosen ? chosen.has(file.rel) : !file.yours;
+      return [file, Object.assign(el('input'), { type: 'checkbox', checked })];
+    }),
   );
   const choice = { lists, ticks };
   // stands first, as the owner may agree without scrolling to the end
