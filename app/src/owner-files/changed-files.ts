@@ -236,21 +236,23 @@ async function changesByPrograms(whose: Whose): Promise<Change[]> {
   );
   const inRepositories = await mapFewAtOnce(4, all, ofSettings);
   const ofFiles: Change[] = all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
-    files.map(({ rel, was, now, earlier = '', held, undone, wasOpen: wentOn = false, wasSaved = false }) => ({
-      at,
-      point,
-      by: conversation_id === undefined ? 'owner' : 'program',
-      path: join(folder, rel),
-      place: join(folder, rel),
-      created: !was,
-      before: earlier,
-      was,
-      left: now,
-      doubtful: beside || wasSaved,
-      wasOpen: Boolean(held),
-      wentOn,
-      undone: undone === true || undone === whose.conversation,
-    })),
+    files.map(
+      ({ rel, was, now, earlier = '', held, rest, undone, wasOpen: wentOn = false, wasSaved = false }) => ({
+        at,
+        point,
+        by: conversation_id === undefined ? 'owner' : 'program',
+        path: join(folder, rel),
+        place: join(folder, rel),
+        created: !was,
+        before: earlier,
+        was,
+        left: now,
+        doubtful: beside || wasSaved || rest !== undefined,
+        wasOpen: Boolean(held),
+        wentOn,
+        undone: undone === true || undone === whose.conversation,
+      }),
+    ),
   );
   return [...ofFiles, ...inRepositories.flat()];
 }

@@ -329,10 +329,10 @@ while not os.path.exists('end'): time.sleep(.05)`;
   return pid;
 }
 
-function ordersIn(folder: string): string {
+function ordersIn(folder: string, name = 'shop.db'): string {
   const read =
-    'import sqlite3; print(*[row[0] for row in sqlite3.connect("shop.db").execute("SELECT * FROM orders")])';
-  return execFileSync('/usr/bin/python3', ['-c', read], { cwd: folder, encoding: 'utf8' }).trim();
+    'import sqlite3, sys; print(*[row[0] for row in sqlite3.connect(sys.argv[1]).execute("SELECT * FROM orders")])';
+  return execFileSync('/usr/bin/python3', ['-c', read, name], { cwd: folder, encoding: 'utf8' }).trim();
 }
 
 /** Takes orders as fast as it can, doesn't wait for locks, and says in the end how many orders have failed. */
@@ -531,6 +531,34 @@ test.runIf(hasPython && process.platform === 'linux').each([
     expect(ordersIn(folder)).toBe('bread rolls');
     await points.restore((result as RestoreResult).undo_point!);
     expect(ordersIn(folder)).toBe('');
+  },
+);
+
+const EMPTY = `/usr/bin/python3 -c 'import sqlite3; sqlite3.connect("shop.db").executescript("DELETE FROM orders")'`;
+
+test.runIf(hasPython && process.platform === 'linux').each([
+  ['in the same command', [`${EMPTY}; rm shop.db*`]],
+  ['in another one', [EMPTY, 'rm shop.db*']],
+])(
+  'orders that an agent has deleted before their database, %s, come back beside the shop’s later ones',
+  async (_, commands) => {
+    const { folder, at } = await makePlace({});
+    const pid = await startShop(folder);
+    for (const command of commands) {
+      const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };
+      const end = await beforeStep(folder, origin, request);
+      execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+      await end?.();
+    }
+    process.kill(pid, 'SIGUSR1');
+    await expect.poll(() => existsSync(at('taken'))).toBe(true);
+    process.kill(pid);
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+    const [point] = (await points.list()).reverse();
+    const plan = await points.preview(point!.id);
+    expect(await points.restore(point!.id, plan.ok ? plan.files : [])).toMatchObject({ ok: true });
+    expect(ordersIn(folder)).toBe('bread');
+    expect(ordersIn(folder, 'shop (2).db')).toBe('rolls');
   },
 );
 

@@ -189,6 +189,13 @@ export async function changedLines(file: TwoVersions, shortest = SHORTEST_IN_LIS
   );
 }
 
+/** Whether a text or database has lost more lines or rows than it has got. False for a text too large to be searched. */
+export async function hasShrunk(file: TwoVersions): Promise<boolean> {
+  const { near } = await withinReach((await hasOnlyGrown(file)) ? [] : [file]);
+  const { gone, come } = near.length ? await changedLines(file) : { gone: [], come: [] };
+  return gone.length > come.length;
+}
+
 async function rowsOf(file: TwoVersions) {
   const { present, saved } = file;
   if (!(await isDatabase(saved)) || !(await isDatabase(present))) return undefined;

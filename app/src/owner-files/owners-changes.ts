@@ -46,6 +46,8 @@ interface Change {
   isBack: boolean;
   /** The file was deleted or replaced while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
+  /** See `FileChange`. */
+  rest?: string | undefined;
   held?: Pick<HeldFile, 'path' | 'wasClosed'> | undefined;
   /** See `FileChange`. */
   replacedAt?: number;
@@ -66,6 +68,8 @@ export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsur
    * example, numbers its files anew.
    */
   displaced?: string[];
+  /** Copies that only have what a program wrote to the file after agents had changed and then deleted it. */
+  rests?: string[];
   /**
    * A copy of an earlier version that the owner may want too, beside the file that has the name now. An agent had
    * changed that version before the owner went on with it, or it isn't certain that an agent deleted it.
@@ -255,6 +259,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     /** A copy of the file as it was when it was deleted. `isSure`: it was certainly an agent that deleted it. */
     let gone = { copy: '', isSure: false };
     const displaced = new Set<string>();
+    const rests: string[] = [];
     let earlier = '';
     /** Notes that the owner uses a deleted file's name again. */
     function displace() {
@@ -284,11 +289,15 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       version.state !== null ? versionAmong(known, version) : left.state === null ? left : undefined;
     const all = inOrder(place);
     const count = found ? await countUntilCutOff(all, place, found.ctimeMs) : 0;
-    for (const { was, now, beside, isBack, wasOpen, held, wasWritten } of all.slice(0, count || Infinity)) {
+    for (const { was, now, beside, isBack, wasOpen, rest, held, wasWritten } of all.slice(
+      0,
+      count || Infinity,
+    )) {
       // if one work folder lies inside another, the same change is recorded for both, and counts only once
       if (was.state === null && now.state && left.state && isSameState(left.state, now.state)) continue;
       wasClosed = held?.wasClosed === true;
       wentOn = wasOpen && was.copy;
+      if (rest) rests.push(rest);
       let before =
         (await (isBack ? versionAmong(known, was) : find(was))) ??
         (wasWritten && known.findLast(({ digest }) => digest)) ??
@@ -319,7 +328,10 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const itself = was.copy || before.copy;
       // an agent may have written the whole file anew, so its version may lack what the owner wrote
       const last = wasOpen ? itself || before.owners : before.owners || itself;
-      const hadWork = (isGone && before.yours) || wasOpen;
+      // an agent had changed the file before, so what a program still wrote doesn't continue the owner's version
+      const isRest = isGone && wasOpen && isMixed && saved && before.yours !== 'yes';
+      if (isRest) rests.push(last!);
+      const hadWork = !isRest && ((isGone && before.yours) || wasOpen);
       const deleted = hadWork ? (last ?? '') : before.deleted;
       const isUnsure = hadWork ? before.yours === 'maybe' && !held : before.isUnsure;
       const owners = before.yours && last;
@@ -346,6 +358,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       ...(version ?? { yours: 'yes', deleted: wentOn }),
       moved,
       displaced: [...displaced],
+      rests,
       earlier,
       wasClosed,
     };

@@ -157,6 +157,7 @@ export async function planRestore(
       deleted,
       moved = [],
       displaced: deletedBefore = [],
+      rests = [],
       earlier,
       isUnsure,
       owners: copyOfOwners = '',
@@ -174,6 +175,7 @@ export async function planRestore(
       isUnsure && isAlone && isSaved.has(rel) && deleted && !(await isDatabase(deleted)) ? deleted : '';
     movedAway.push(...moved.filter((copy) => copy !== deleted || comesBeside));
     for (const copy of isAlone ? deletedBefore : []) displaced.push({ rel, copy });
+    for (const copy of rests) displaced.push({ rel, copy });
     if (isAlone && earlier && !comesBeside && !deletedBefore.length)
       displaced.push({ rel, copy: earlier, isOptional: true });
     // the saved version gets the name, because the newer one that was deleted may be the agent's work

@@ -46,6 +46,11 @@ export interface FileChange {
   /** `earlier` also has what a program wrote to the file after an agent had deleted or replaced it. */
   wasOpen?: true;
   /**
+   * The path of a copy with what a program wrote to the file after an agent had changed and then deleted or replaced it.
+   * It may lack what `earlier` has.
+   */
+  rest?: string;
+  /**
    * The app itself had written the earlier version while an agent's program ran. Usually no copy of that version was
    * made.
    */
@@ -69,6 +74,8 @@ export interface HeldFile {
   movedTo?: string;
   /** The file was only moved, and an agent hasn't changed it in the same step. */
   isWhole?: true;
+  /** An agent has changed the file in the same step, before it deleted or replaced it. */
+  wasChanged?: true;
   /** The program had closed the file already when its deletion was noticed. */
   wasClosed?: true;
 }
@@ -245,6 +252,8 @@ async function withLaterWork(change: FileChange, step: StepChanges): Promise<Fil
   if (!found || isSameState(await stateNow(held.path), held.state)) return change;
   const isMoved = isThere ? !(await isWithoutJournal(held.path, join(step.folder, rel))) : held.movedTo;
   if (isMoved && !(await isOnlyMoved(change, step))) return change;
+  const hasCopy = change.earlier && change.earlier !== held.path;
+  if (held.wasChanged && hasCopy) return { ...change, rest: held.path };
   return { ...change, earlier: held.path, wasOpen: true };
 }
 

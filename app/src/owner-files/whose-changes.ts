@@ -25,6 +25,7 @@ import { besideJournal, isDatabase, NEW_ROWS } from './databases.ts';
 import type { SurveyedFile } from './folder-survey.ts';
 import { writtenByAnybody } from './held-files.ts';
 import { keptVersion } from './kept-versions.ts';
+import { hasShrunk } from './only-copies.ts';
 import { holderOf, noteChanged } from './point-store.ts';
 import {
   isSameState,
@@ -119,6 +120,11 @@ export async function noteFor(
     // database, in which the agent may have changed something too.
     const isBusy = movedTo && writtenNow.has(movedTo) && !(await isDatabase(movedTo));
     const isWhole = movedTo && (isBusy || isLater(left?.mtimeMs) || isSameState(left, change.was));
+    const hasChanged = path && !movedTo && change.was && !isSameState(left, change.was);
+    // if programs were writing too, only what is missing tells
+    const wasChanged =
+      hasChanged &&
+      (!isOwners || (earlier !== path && (await hasShrunk({ present: path, saved: earlier! }))));
     const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
     files.push({
       ...change,
@@ -129,6 +135,7 @@ export async function noteFor(
           state: isOwners ? change.was : left,
           ...(movedTo && { movedTo }),
           ...(isWhole && { isWhole: true as const }),
+          ...(wasChanged && { wasChanged: true as const }),
           ...(!stillOpen.has(place) && !openToAnybody.has(path) && { wasClosed: true as const }),
         },
       }),
