@@ -45,7 +45,7 @@ import { isDiskAway, realFolder } from './deleted-folder.ts';
 import { summed, toOpenAnew, usedInCopy } from './files-in-use.ts';
 import { anyOf } from './moved-files.ts';
 import { neededFiles, type Change } from './needed-files.ts';
-import { savedCopy } from './point-store.ts';
+import { allPoints, savedCopy } from './point-store.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
@@ -82,7 +82,7 @@ export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {})
     return folderTurns.take([folder], () =>
       keepingDisks(folder, async () => {
         if (isDiskAway({ ...copy, folder })) refuse('missing');
-        return bringAll({ whose, run: `bring_${Date.now()}`, copy, folder }, take);
+        return bringAll({ whose, run: copy.bringing ?? `bring_${Date.now()}`, copy, folder }, take);
       }),
     );
   });
@@ -101,8 +101,16 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const left = listed('both').filter((change) => !isTaken(change));
   const away = listed('away');
   const who = { agentId: whose.agent, ownerId: whose.owner };
+  // if the app was killed during the last attempt, its restore point has the folder from before
+  const earlier = copy.bringing && !taken.length && (await allPoints()).find(({ run_id }) => run_id === run);
   const { id: point = '' } =
-    (await before({ folder, ...who, runId: run, reason: 'bring back a copy' })) ?? {};
+    earlier || ((await before({ folder, ...who, runId: run, reason: 'bring back a copy' })) ?? {});
+  const noteCopy = (now: WorkCopy) =>
+    changePlaces(({ places }) => {
+      const place = places[placeKey(whose)];
+      if (place) place.copy = now;
+    });
+  noteCopy({ ...copy, bringing: run });
 
   const answer: BroughtBack = { done: [], failed: [], both: left.map(({ rel }) => rel) };
   if (away.length) answer.away = away.map(({ rel }) => rel);
@@ -145,13 +153,10 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
       else answer.failed.push(`${rel}: ${(failure as Error).message}`);
     }
   }
-  changePlaces(({ places }) => {
-    const place = places[placeKey(whose)];
-    const isDone = new Set(answer.done);
-    const brought = { ...copy.brought };
-    for (const { rel, start } of wanted) if (isDone.has(rel)) brought[rel] = { at: Date.now(), start };
-    if (place) place.copy = { ...copy, start: Object.fromEntries(start), brought };
-  });
+  const isDone = new Set(answer.done);
+  const brought = { ...copy.brought };
+  for (const { rel, start } of wanted) if (isDone.has(rel)) brought[rel] = { at: Date.now(), start };
+  noteCopy({ ...copy, start: Object.fromEntries(start), brought, bringing: undefined });
   const open_in_copy = await usedInCopy(copy);
   const open_anew = await toOpenAnew(
     folder,

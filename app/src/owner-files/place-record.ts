@@ -39,6 +39,8 @@ export interface WorkCopy {
    * file's `start` before, if it had one.
    */
   brought?: Record<string, { at: number; start?: string | undefined }>;
+  /** Identifies what is being brought to the folder. Still set after the app was killed meanwhile. */
+  bringing?: string | undefined;
   /** What wasn't copied: files that are too large or not readable, and links to places outside the folder. */
   left_out?: Uncovered;
   at: number;

@@ -27,7 +27,7 @@ import { setPrivateCopies } from '../permissions/private-copies.ts';
 import * as log from './activity-log.ts';
 import { bringBack } from './bring-back.ts';
 import * as writing from './owners-write.ts';
-import { openWorkPlaces, placeOf } from './place-record.ts';
+import { changePlaces, openWorkPlaces, placeKey, placeOf } from './place-record.ts';
 import { clearUnfinishedCopies, closeCopy, copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 import { undoRow } from './undo-change.ts';
@@ -297,6 +297,22 @@ test('what was brought and then taken back is offered again, and the copy stays 
   await points.restore(latest!.id, first.ok ? first.files : []);
   expect(readFolder(folder).home).toBe('by the owner');
   expect(await copyState(talk)).toMatchObject({ bring: [], both: ['home'] });
+});
+
+test('the restore point from before changes were brought stays the newest if the app was killed meanwhile', async () => {
+  const saved = { first: 'old', second: 'old' };
+  const { folder } = await makePlace(saved);
+  const { path } = await openCopy(talk);
+  fillFolder(path, { first: 'by Maya', second: 'by Maya' });
+  await points.before({ folder, runId: 'bring_1', reason: 'bring back a copy' });
+  changePlaces(({ places }) => (places[placeKey(talk)]!.copy!.bringing = 'bring_1'));
+  fillFolder(folder, { first: 'by Maya' });
+  await bringBack(talk);
+  const [point] = await points.list();
+  const plan = await points.preview(point!.id);
+  await points.restore(point!.id, plan.ok ? plan.files : []);
+  expect(readFolder(folder)).toEqual(saved);
+  expect(placeOf(talk)?.copy?.bringing).toBeUndefined();
 });
 
 test('undoing one file that was brought moves it back, or asks if it may be all that is left of others', async () => {
