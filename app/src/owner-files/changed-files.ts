@@ -99,7 +99,7 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
    * The agent's changes that the owner has taken back, by the files' paths. If the owner undoes that, these changes are
    * there again.
    */
-  const takenBack = new Map<string, { file: ChangedFile; replaced: Change['was'] }>();
+  const takenBack = new Map<string, { file: ChangedFile; replaced: Change['was']; isAgents: boolean }>();
   for (const { by, was, wentOn, ...change } of all) {
     const { place, left, at, doubtful, wasOpen } = change;
     const known = filed.get(place);
@@ -111,7 +111,8 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
         if (back.beneath) filed.set(place, back.beneath);
         else filed.delete(place);
         known.versions.push(...(earlier?.file.versions ?? []));
-        takenBack.set(place, { file: known, replaced: was });
+        const isAgents = isState(known.left) && (await isVersion({ was, before: change.before }, known.left));
+        takenBack.set(place, { file: known, replaced: was, isAgents });
       } else if (known) {
         // the new state counts as this conversation's only if it replaced what the conversation had left. If another
         // conversation's change was undone, the file may have what the owner wrote before that change
@@ -120,9 +121,14 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
         const owners = known.owners && { created: false, before: known.owners, first: null };
         if (owners && (await isBack(owners, left)))
           Object.assign(known, { owners: undefined, doubtful: true });
-      } else if (earlier && (isSameWas(earlier.replaced, left) || (await wasLeftSo(earlier.file, left))))
-        // counts as a program's change, because the activity log can't undo the same rows a second time
-        filed.set(place, Object.assign(earlier.file, { left, byProgram: true }));
+      } else if (earlier) {
+        const { file, replaced, isAgents } = earlier;
+        const isSame = isSameWas(replaced, left);
+        if (!isSame && !(await wasLeftSo(file, left))) continue;
+        // counts as a program's change, because the activity log can't undo the same rows a second time. If what the
+        // owner wrote after the agent is back too, the file isn't as the agent left it
+        filed.set(place, Object.assign(file, { byProgram: true, ...((isAgents || !isSame) && { left }) }));
+      }
       continue;
     }
     // if one work folder lies inside another, the same change is recorded for both, and counts only once

@@ -592,6 +592,20 @@ test('an agent’s edit stays listed when the owner has undone a restore and goe
   expect(readFolder(folder)).toEqual({ offer: 'old' });
 });
 
+test.each(['command', 'write'])(
+  'what the owner added to an agent’s %s is asked about also after a restore and its undo',
+  async (kind) => {
+    const { folder, at } = await makePlace({ offer: 'old' });
+    await agentRuns(folder, () =>
+      kind === 'write' ? agentWrites(at('offer'), 'by Maya') : fillFolder(folder, { offer: 'by Maya' }),
+    );
+    fillFolder(folder, { offer: 'by Maya, by the owner' });
+    for (let count = 0; count < 2; count++) await restore((await list())[0]?.id ?? '');
+    expect(await listed()).toEqual(['changed offer changed since']);
+    expect(await undo(talk, at('offer'))).toMatchObject({ ok: false, reason: 'changed_since' });
+  },
+);
+
 test('what an agent did is listed again when the owner takes back the undo of it', async () => {
   const { folder, at } = await makePlace({ letter: 'old', list: 'old' });
   await agentRuns(folder, () => {
