@@ -31,6 +31,7 @@ import {
 import { uncoveredPart } from './coverage.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
+import { isSameTime } from './folder-survey.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
 import {
   changePlaces,
@@ -275,10 +276,17 @@ async function bringOne(
     const files = [{ rel: change.rel.replaceAll('/', sep), was: null, now }];
     await noteChanges({ folder, ...who, files });
   }
-  await writeAsOwner({ source, digest, target, replaces, keepsTime: isNew, row });
+  // the agent may have kept an old date, as programs that tag photos do; any other edit gives the file a newer one
+  const keepsTime = isNew || (change.list === 'bring' && (await isNoNewer(source, target)));
+  await writeAsOwner({ source, digest, target, replaces, keepsTime, row });
   const former = isNew && attributes?.get(inCopy);
   if (former) await giveAttributes(target, former); // the agent has only renamed the file
   return digest;
+}
+
+async function isNoNewer(source: string, target: string): Promise<boolean> {
+  const [made, present] = await Promise.all([stat(source), unlessMissing(stat(target))]);
+  return present !== undefined && (made.mtimeMs < present.mtimeMs || isSameTime(made, present));
 }
 
 /** Makes the missing folders of a path with the modes that they have in the copy. */

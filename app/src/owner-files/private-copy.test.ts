@@ -9,6 +9,7 @@ import {
   rmSync,
   statSync,
   truncateSync,
+  utimesSync,
   type StatsFs,
 } from 'node:fs';
 import { statfs } from 'node:fs/promises';
@@ -253,16 +254,20 @@ test("bringing back changes only the copy's work; what both changed waits to be 
 });
 
 test('a restore takes back unasked what came from a copy, also a file that was only moved there', async () => {
-  const { folder } = await makePlace({ plan: 'for Monday', prices: 'rye 3' });
+  const saved = { plan: 'for Monday', prices: 'rye 3', 'oven.jpg': '\0a' };
+  const { folder, at } = await makePlace(saved);
+  utimesSync(at('oven.jpg'), 1000, 1000);
   const { path } = await openCopy(talk);
   renameSync(join(path, 'plan'), join(path, 'old plan'));
-  fillFolder(path, { prices: 'rye 4', report: 'new' });
+  fillFolder(path, { prices: 'rye 4', report: 'new', 'oven.jpg': '\0b' });
+  utimesSync(join(path, 'oven.jpg'), 1000, 1000); // as programs do that write tags into photos
   await bringBack(talk);
+  expect([statSync(at('oven.jpg')).mtimeMs, readFolder(folder)['oven.jpg']]).toEqual([1_000_000, '\0b']);
   const [{ id = '' } = {}] = await points.list();
   const preview = await points.preview(id);
   expect(preview.ok && preview.files.filter(({ yours }) => yours)).toEqual([]);
   await points.restore(id, preview.ok ? preview.files : []);
-  expect(readFolder(folder)).toEqual({ plan: 'for Monday', prices: 'rye 3' });
+  expect(readFolder(folder)).toEqual(saved);
 });
 
 test('what was brought and then taken back is offered again, and the copy stays open until it is there', async () => {
