@@ -99,9 +99,13 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
 }
 
 /** Sums up the files that a copy lacks; undefined if it lacks none. With `sawAll` false, it may lack more. */
-export function uncoveredPart(uncovered: readonly string[], sawAll = true): Uncovered | undefined {
+export function uncoveredPart(
+  uncovered: readonly string[],
+  sawAll = true,
+  most = MOST_NAMED,
+): Uncovered | undefined {
   if (!uncovered.length && sawAll) return undefined;
-  return { names: uncovered.slice(0, MOST_NAMED), count: uncovered.length, ...(!sawAll && { more: true }) };
+  return { names: uncovered.slice(0, most), count: uncovered.length, ...(!sawAll && { more: true }) };
 }
 
 function repositories({ repositories, history }: FolderSurvey): Piece[] {

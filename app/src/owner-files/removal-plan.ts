@@ -4,7 +4,7 @@ import { entriesOf, lookAt, lstat, lstatIfThere, stat } from '../foundation/exac
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
-import type { RemovalBlock, Uncovered } from '../shared/records/restore.ts';
+import { MOST_LISTED, type RemovalBlock, type Uncovered } from '../shared/records/restore.ts';
 import { uncoveredPart } from './coverage.ts';
 import { databaseBeside, fileSetOf, namesOfFileSets } from './file-sets.ts';
 import {
@@ -171,7 +171,7 @@ export function lostPart(
 ): { lost?: Uncovered } {
   const left = lost.filter((rel) => !newer.has(rel) && !newer.has(databaseBeside(rel)));
   const names = namesOfFileSets(left, point.excluded);
-  const uncovered = uncoveredPart(names, point.excluded_complete);
+  const uncovered = uncoveredPart(names, point.excluded_complete, MOST_LISTED);
   return uncovered ? { lost: uncovered } : {};
 }
 

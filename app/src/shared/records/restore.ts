@@ -3,6 +3,8 @@ import type { ActionOrigin } from './action.ts';
 
 /** At most this many files are named in a sentence for the owner; the others are only counted. */
 export const MOST_NAMED = 5;
+/** At most this many are named where the owner has to work through them, such as photos to fetch from a backup. */
+export const MOST_LISTED = 50;
 
 /** Files and folders that a restore point doesn't contain, so that a restore can't bring them back. */
 export interface Uncovered {
@@ -126,7 +128,7 @@ export interface RestorePreview {
   left_alone: number;
   /**
    * What was changed or deleted since the point was made, and can't be restored: files, and folders that a tool can
-   * make again.
+   * make again. Names up to `MOST_LISTED`.
    */
   lost?: Uncovered;
   /**

@@ -1,10 +1,11 @@
 // The dialog before a restore: every file that would change, with a choice for each. Files that only agents have changed
 // are selected already. No rule can tell whether one of them holds something that is nowhere else.
-import type {
-  ConfirmedFile,
-  PlannedFile,
-  RestorePreview,
-  RestoreRefusal,
+import {
+  MOST_NAMED,
+  type ConfirmedFile,
+  type PlannedFile,
+  type RestorePreview,
+  type RestoreRefusal,
 } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
@@ -73,7 +74,10 @@ async function ask(preview: RestorePreview, chosen?: Set<string>): Promise<Confi
   const choice = { lists, ticks };
   // stands first, as the owner may agree without scrolling to the end
   if (preview.at_work) lists.append(el('p', 'restore-lost', () => t('restore_at_work')));
-  if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
+  const { lost } = preview;
+  // the result names more of them
+  const some = lost && { ...lost, names: lost.names.slice(0, MOST_NAMED) };
+  if (some) lists.append(el('p', 'restore-lost', () => lostText(some)));
   if (preview.changed_elsewhere)
     lists.append(el('p', 'restore-lost', () => elsewhereText(preview.changed_elsewhere)));
   if (preview.away) lists.append(el('p', 'restore-lost', () => awayText(preview.away)));

@@ -1,6 +1,6 @@
 // Describes what a restore point contains, and what a restore has done.
 import {
-  MOST_NAMED,
+  MOST_LISTED,
   type CheckpointSummary,
   type RestoreCounts,
   type RestoreResult,
@@ -19,7 +19,7 @@ export function resultText(result: RestoreResult, staying: string[] = []): strin
     result.at_work && t('restore_at_work'),
     staying.length && result.undo_point
       ? tf('restore_point_others_stay', {
-          files: fileNames({ names: staying.slice(0, MOST_NAMED), count: staying.length }),
+          files: fileNames({ names: staying.slice(0, MOST_LISTED), count: staying.length }),
         })
       : '',
     failedText(result.failed, result.failed_count),
