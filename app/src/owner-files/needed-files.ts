@@ -357,17 +357,27 @@ async function withLinesOfOthers<File extends Change>(
 
 /**
  * New files that may be all that is left of others, such as a smaller version of a film that was too large for the
- * restore point: see `mayHold`.
+ * restore point, or another form of a photo that the owner leaves deleted: see `mayHold`.
  */
-async function leftOfUnsaved<File extends Change>(taken: File[], _: Change[], { folder, point }: Known) {
+async function leftOfUnsaved<File extends Change>(
+  taken: File[],
+  staying: Change[],
+  { folder, point }: Known,
+) {
   const unsaved = (point?.excluded ?? []).map((rel) => join(folder, rel));
   for (const { does, present, saved } of taken) if (does === 'recreate' && !saved) unsaved.push(present);
   const deleted = await deletedByAgents(unsaved, point?.at_ms ?? 0);
   const gone = [...deleted];
   for (const place of unsaved) if (!(await isThere(place))) gone.push(place);
+  const staysGone = staying.flatMap(({ does, present }) => (does === 'recreate' ? present : []));
+  const left = point ? await deletedByAgents(staysGone, point.at_ms) : [];
   const needed: File[] = [];
-  for (const file of gone.length ? taken : [])
-    if (file.does === 'remove' && (await mayHold(file.present, gone, deleted.length > 0))) needed.push(file);
+  for (const file of gone.length + left.length ? taken : [])
+    if (
+      file.does === 'remove' &&
+      ((await mayHold(file.present, gone, deleted.length > 0)) || (await mayHold(file.present, left, false)))
+    )
+      needed.push(file);
   return needed;
 }
 

@@ -492,6 +492,19 @@ test("what an agent moved away from the owner's newer work stays or comes back",
   expect(statSync(at('offers')).mode & 0o777).toBe(0o750);
 });
 
+test('another form of a photo stays if the owner leaves the photo deleted', async () => {
+  const { at, folder, agentRuns, newest } = await setUp({ 'IMG_1.jpg': '\0a photo' });
+  await agentRuns(() => {
+    fillFolder(folder, { 'IMG_1.webp': '\0smaller', 'logo.png': '\0new' });
+    rmSync(at('IMG_1.jpg'));
+  });
+  const marked = async (kept: string[]) => {
+    const plan = await preview(await newest(), kept);
+    return plan.ok && plan.files.flatMap(({ rel, isNeeded }) => (isNeeded ? rel : []));
+  };
+  expect([await marked([]), await marked(['IMG_1.jpg'])]).toEqual([[], ['IMG_1.webp']]);
+});
+
 test('what an agent wrote in the millisecond in which a restore point was taken is in that point', async () => {
   const { at, agentRuns, planOf, newest } = await setUp({ list: 'old' });
   onTestFinished(() => void vi.useRealTimers());
