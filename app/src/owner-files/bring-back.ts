@@ -31,7 +31,7 @@ import {
 import { uncoveredPart } from './coverage.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
-import { isSameTime } from './folder-survey.ts';
+import { isSameTime, survey } from './folder-survey.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
 import {
   changePlaces,
@@ -193,7 +193,8 @@ async function onlyInCopy(gone: CopyChange[], { path, start }: WorkCopy, folder:
  * The files that must stay as they are in the folder because some of the copy's changes aren't brought. A page in the
  * folder may still show a picture that was deleted in the copy, for example.
  */
-async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { copy, folder }: Bringing) {
+async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], bringing: Bringing) {
+  const { copy, folder } = bringing;
   const versionsOf = ({ rel, inCopy, inFolder }: CopyChange): Change & { rel: string } => ({
     rel,
     does: inCopy === undefined ? 'remove' : inFolder === undefined ? 'recreate' : 'replace',
@@ -201,6 +202,9 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { co
     saved: inCopy === undefined ? '' : join(copy.path, rel),
   });
   const needed = await neededFiles(wanted.map(versionsOf), staying.map(versionsOf), { folder });
+  const deletions = wanted.filter(({ inCopy }) => inCopy === undefined).map(versionsOf);
+  if (deletions.length)
+    needed.push(...(await neededFiles(deletions, await writtenMeanwhile(wanted, bringing), { folder })));
   // files that the folder doesn't have yet can always be brought, since they overwrite nothing
   const all = new Set(needed.flatMap(({ rel, does }) => (does === 'recreate' ? [] : rel)));
   // the agent may have deleted files because it had packed or joined them in one that stays out
@@ -211,6 +215,18 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], { co
   for (const { rel, inCopy, inFolder } of wanted)
     if (inCopy === undefined && !brought.has(inFolder)) all.add(rel);
   return all;
+}
+
+/**
+ * The files that somebody has made or changed in the folder since the copy was opened, and that aren't brought: the
+ * owner's new page may use a picture that no page in the copy uses.
+ */
+async function writtenMeanwhile(wanted: CopyChange[], { copy, folder }: Bringing): Promise<Change[]> {
+  const isWanted = new Set(wanted.map(({ rel }) => rel));
+  const { files } = await survey(folder, { entersHistory: false });
+  return files
+    .filter(({ rel, ctimeMs }) => ctimeMs > copy.at && !isWanted.has(rel.replaceAll(sep, '/')))
+    .map(({ rel }) => ({ does: 'remove', present: join(folder, rel), saved: '' }));
 }
 
 async function removeOne(

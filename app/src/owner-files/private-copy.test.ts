@@ -353,6 +353,21 @@ test('a picture that the copy has renamed stays also under the name by which the
   expect(readFolder(folder)).toMatchObject({ page: 'IMG_1.jpg old/mill.jpg, new!', ...owners });
 });
 
+test('a picture that the copy has deleted stays if the owner has used it on a new page since', async () => {
+  const { folder } = await makePlace({
+    'img/oven.jpg': '\0oven',
+    'img/door.jpg': '\0door',
+    'index.html': 'Home',
+  });
+  const { path } = await openCopy(talk);
+  rmSync(join(path, 'img'), { recursive: true });
+  fillFolder(folder, { 'news.html': '<img src="img/oven.jpg">' });
+  expect(await bringBack(talk)).toMatchObject({
+    done: ['img/door.jpg'],
+    failed: [expect.stringContaining('img/oven.jpg: ')],
+  });
+});
+
 test('pictures stay beside the owner’s page if the copy has moved their folder', async () => {
   const { folder } = await makePlace({ 'trip/page': 'sea.jpg', 'trip/sea.jpg': 'sea', 'trip/bill': 'paid' });
   const { path } = await openCopy(talk);
