@@ -691,12 +691,19 @@ test.runIf(hasPython && process.platform === 'linux')(
   },
 );
 
-test.runIf(hasPython && process.platform === 'linux').each(['mkdir older; mv old/* older', 'rm -r old'])(
-  'a database that an agent has moved while a shop uses it comes back with the latest orders after %j',
-  async (next) => {
+const MOVE = 'mkdir old; mv shop.db* old';
+const BEGIN_ANEW = `/usr/bin/python3 -c 'import sqlite3; sqlite3.connect("shop.db").executescript("CREATE TABLE orders (name)")'`;
+
+test.runIf(hasPython && process.platform === 'linux').each([
+  ['before another move', [MOVE, 'mkdir older; mv old/* older']],
+  ['and then deleted', [MOVE, 'rm -r old']],
+  ['to make a new one', [`${MOVE}; ${BEGIN_ANEW}`]],
+])(
+  'a database that an agent has moved while a shop uses it, %s, comes back with the latest orders',
+  async (_, commands) => {
     const { folder, at } = await makePlace({ page: 'old' });
     const pid = await startShop(folder);
-    for (const command of ['mkdir old; mv shop.db* old', next]) {
+    for (const command of commands) {
       const end = await beforeStep(folder, origin, {
         kind: 'run_command',
         agent_id: 'maya',

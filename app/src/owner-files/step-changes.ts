@@ -271,8 +271,8 @@ async function dropOldJournal(path: string, changedAt: number) {
  * Whether the app's hard link to a moved file leads to all that its program has written, and to nothing of an agent's.
  */
 async function isOnlyMoved(change: FileChange, step: StepChanges): Promise<boolean> {
-  const { now, held } = change;
-  const place = !now && held?.isWhole && (await placeOfMoved(change, step));
+  const { held } = change;
+  const place = held?.isWhole && (await placeOfMoved(change, step));
   if (!place) return false;
   const [own, present] = await Promise.all(
     [held.path, place].map((path) => lstat(path + NEW_ROWS).catch(() => undefined)),
