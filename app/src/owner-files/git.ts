@@ -180,7 +180,8 @@ export async function unstage(checkout: Checkout, names: string[]) {
 export async function stageAsSaved({ saved, present }: { saved: string; present: string }, names: string[]) {
   const wanted = new Set(names);
   const entries = (await gitIn(saved, ['ls-files', '--stage', '-z'])).split('\0');
-  const none = '0'.repeat(40);
+  const { length } = (await gitIn(present, ['rev-parse', 'HEAD'])).trim(); // SHA-256 has longer names
+  const none = '0'.repeat(length);
   const lines = [
     ...names.map((name) => `0 ${none}\t${name}`),
     ...entries.filter((line) => wanted.has(line.slice(line.indexOf('\t') + 1))),
@@ -188,19 +189,28 @@ export async function stageAsSaved({ saved, present }: { saved: string; present:
   await gitIn(present, ['update-index', '-z', '--index-info'], lines.map((line) => `${line}\0`).join(''));
 }
 
+/** What git can be in the middle of: its note of the other commit, and the changes that come from there. */
+const BEGUN = {
+  merge: ['MERGE_HEAD', 'HEAD...MERGE_HEAD'],
+  'cherry-pick': ['CHERRY_PICK_HEAD', 'CHERRY_PICK_HEAD^!'],
+  revert: ['REVERT_HEAD', 'REVERT_HEAD^!'],
+} as const;
+
 /**
- * Ends a merge of which nothing is staged any more: otherwise the owner's next commit would be the merge, and git would
- * never merge the other branch again.
+ * Ends a merge and the like that wasn't under way in a saved state, if nothing of it is staged any more. Otherwise the
+ * owner's next commit would be the merge, and git would never merge the other branch again.
  */
-export async function endEmptyMerge(data: string) {
-  if (!(await isThere(join(data, 'MERGE_HEAD')))) return;
+export async function endEmptied({ saved, present }: { saved: string; present: string }) {
   const namesOf = async (...range: string[]) =>
-    (await gitIn(data, ['diff', '--no-ext-diff', '--no-renames', '--name-only', '-z', ...range, '--']))
+    (await gitIn(present, ['diff', '--no-ext-diff', '--no-renames', '--name-only', '-z', ...range, '--']))
       .split('\0')
       .filter(Boolean);
-  const merged = new Set(await namesOf('HEAD...MERGE_HEAD'));
-  if (!(await namesOf('--cached', 'HEAD')).some((name) => merged.has(name)))
-    await gitIn(data, ['merge', '--quit']);
+  for (const [command, [note, range]] of Object.entries(BEGUN)) {
+    if (!(await isThere(join(present, note))) || (await isThere(join(saved, note)))) continue;
+    const come = new Set(await namesOf(range));
+    if (!(await namesOf('--cached', 'HEAD')).some((name) => come.has(name)))
+      await gitIn(present, [command, '--quit']);
+  }
 }
 
 /** Adds the two folders without which git sees no repository: restore points don't keep empty folders. */

@@ -292,6 +292,7 @@ test.each([
   [STAGED, 'an undo'],
   [STAGED, 'a restore'],
   ['git merge -q --no-commit feature', 'an undo'],
+  ['git cherry-pick --no-commit feature; git rev-parse feature > .git/CHERRY_PICK_HEAD', 'an undo'],
 ])('after "%s", the owner’s next commit has nothing of what %s has taken back', async (command, how) => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
   run('git add -A; git commit -q -m Mine; echo page > page');
@@ -302,7 +303,7 @@ test.each([
   else
     for (const { id: file } of (await changes(talk)).files)
       expect(await undo(talk, file, { force: true })).toMatchObject({ ok: true });
-  run('git commit -q -m Page');
+  run('git commit -q -m Page; test ! -e .git/CHERRY_PICK_HEAD');
   expect(run('git show --name-only --format=%p')).toMatch(/^\w+\n\npage\n$/);
   expect(run('git status --short')).toBe('');
 });

@@ -173,7 +173,9 @@ async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promis
   if (!answer.ok) return answer;
   const ways = (await takeBackLink(file, whose)) ? [] : (answer.ways ?? []);
   await takeBackRights(file, whose);
-  await unstage();
+  await unstage().catch(({ message }: Error) =>
+    console.error(`${file.place} is undone, but may still be staged: ${message}`),
+  );
   await reconnectOthers([file.place]);
   return { ...answer, ways };
 }

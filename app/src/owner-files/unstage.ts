@@ -8,7 +8,7 @@ import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
 import { isAtSameCommit } from './git-history.ts';
-import { endEmptyMerge, makeWhole, stageAsSaved, stagedAsTheyAre, unstage } from './git.ts';
+import { endEmptied, makeWhole, stageAsSaved, stagedAsTheyAre, unstage } from './git.ts';
 import { allPoints, savedCopy } from './point-store.ts';
 import { checkoutMark } from './repository-marks.ts';
 import { noteChanges } from './step-changes.ts';
@@ -45,8 +45,7 @@ export async function stagedVersions(
       const saved = await savedState(data, until);
       if (saved) await stageAsSaved({ saved, present: data }, back);
       else await unstage({ tree, data }, back);
-      // a merge that the owner had begun goes on
-      if (saved && !(await isThere(join(saved, 'MERGE_HEAD')))) await endEmptyMerge(data);
+      if (saved) await endEmptied({ saved, present: data });
       const head = relative(tree, join(data, 'HEAD'));
       // noted like an agent's change, so that what the owner has staged still counts as the owner's
       const marks: [string, string, string][] = [[head, await checkoutMark(data), was]];
