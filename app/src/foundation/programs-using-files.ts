@@ -8,6 +8,7 @@ import { bytesWrittenTo, disksOfImages, imageOf, isOfImage, isReadOnly, shownAt 
 import { countsWrittenBytes, diskAt, isOnNetwork, namesFor } from './mounts.ts';
 import { openForWriting } from './open-elsewhere.ts';
 import { GROUP_MARK, LAUNCH } from './process-identity.ts';
+import { isInside } from './real-path.ts';
 
 /** If there are more files than this, the system isn't asked about each of them whether it is open. */
 const MOST_ASKED = 1000;
@@ -286,6 +287,14 @@ export async function programsIn(folder: string): Promise<string[]> {
   for await (const pid of runningPrograms())
     if (placesOf(pid).some((place) => place.replace(DELETED, '') === folder)) programs.add(nameOf(pid));
   return [...programs];
+}
+
+/** The names of the programs that agents have started and that work in a folder or below it. */
+export async function agentsProgramsIn(folder: string): Promise<string[]> {
+  const found = await programsOfAgents();
+  return [
+    ...new Set(found.filter((pid) => placesOf(pid).some((place) => isInside(place, folder))).map(nameOf)),
+  ];
 }
 
 /** The names of programs, but no terminals, that write or work in a place whose path starts with `beginning`. */

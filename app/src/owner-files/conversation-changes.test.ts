@@ -1220,6 +1220,25 @@ test('giving up a private copy names what the conversation has changed or delete
   expect(await closeCopy(talk, { discard: true })).toMatchObject({ ok: true, ...named });
 });
 
+test.runIf(process.platform === 'linux')(
+  'a private copy stays open while a command of an agent runs there',
+  async () => {
+    await makePlace({ orders: '' });
+    const { path } = await openCopy(talk);
+    const asked = { kind: 'run_command', agent_id: 'maya', place: [path], cwd: path, command: 'sleep 60' };
+    const end = await beforeStep(path, origin, { ...asked, goes_on: true });
+    const server = startCommandLine(asked.command, { cwd: path, onOutput() {} });
+    const in_use = { programs: expect.arrayContaining(['sleep']), names: [basename(path)] };
+    await expect
+      .poll(() => closeCopy(talk, { discard: true }))
+      .toMatchObject({ ok: false, reason: 'in_use', in_use });
+    server.killTree();
+    await server.ended;
+    await end?.();
+    expect(await closeCopy(talk, { discard: true })).toMatchObject({ ok: true });
+  },
+);
+
 test('a restore of a second working tree names the repository in which git keeps the agent’s branch', async () => {
   const { computer, folder } = await makePlace();
   fillGitFolder(folder, { committed: { page: 'old' } });

@@ -9,7 +9,9 @@ import { chmod, isTextName, lstat, lstatIfThere, mkdir, rm, symlink } from '../f
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { mountedAt } from '../foundation/mounts.ts';
+import { agentsProgramsIn } from '../foundation/programs-using-files.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
+import type { InUse } from '../shared/records/restore.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
 import { asLists, compareCopy, deletedAmong, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { changedOutside } from './changed-elsewhere.ts';
@@ -32,6 +34,7 @@ import {
 import { copyWrittenAgain } from './point-copies.ts';
 import { realFolder } from './deleted-folder.ts';
 import { disksAway, disksKnownInside } from './restorable.ts';
+import { isCommandRunningIn } from './step-watch.ts';
 
 /** Larger files, such as films, may be missing from a copy. Smaller ones may not: an agent needs them. */
 const LARGE = 25 * 1024 * 1024;
@@ -110,7 +113,7 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     const outside = changed_elsewhere && { changed_elsewhere };
     let discarded: Discarded | undefined;
     if (await isCopyThere(copy)) {
-      const in_use = await usedInCopy(copy);
+      const in_use = (await usedInCopy(copy)) ?? (await agentsAtWorkIn(copy.path));
       if (in_use) return { ok: false, reason: 'in_use', in_use };
       // a copy to be discarded isn't compared, because it may have grown too large for a comparison
       const left = givesUp ? [] : await compareCopy(copy, folder);
@@ -122,6 +125,12 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     changePlaces(({ places }) => void delete places[placeKey(whose)]?.copy);
     return { ok: true, ...(discarded && { discarded }), ...(givesUp && outside) };
   });
+}
+
+/** An agent's command that still runs in a private copy: a shop's server there may still take orders, for example. */
+async function agentsAtWorkIn(path: string): Promise<InUse | undefined> {
+  const programs = isCommandRunningIn(path) ? await agentsProgramsIn(path) : [];
+  return programs.length ? { programs, names: [basename(path)], count: 1 } : undefined;
 }
 
 /** Makes a new folder for a private copy, closed to other users. Nothing was in it before, so it can be deleted. */

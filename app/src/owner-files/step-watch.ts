@@ -189,6 +189,12 @@ export const isAtWork = (folder: string) =>
       [...it.running].some(({ goesOn, worksInCopy }) => !goesOn && !worksInCopy),
   );
 
+/** Whether an agent's command is still running in `folder`, maybe in the background, as servers do. */
+export const isCommandRunningIn = (folder: string) =>
+  [...watched.values()].some(
+    (it) => it.folder === folder && [...it.running].some(({ hasEnded }) => !hasEnded),
+  );
+
 /** If agents' programs run in `folder` or in a folder around it, the paths of all repositories there. */
 export const repositoriesBeside = (folder: string) =>
   [...watched.values()].flatMap((it) =>
