@@ -6,6 +6,7 @@ import { dirname, join, sep } from 'node:path';
 import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
 import { isBinaryFile } from '../foundation/text-file.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
@@ -225,7 +226,9 @@ async function writtenMeanwhile(wanted: CopyChange[], { copy, folder }: Bringing
   const isWanted = new Set(wanted.map(({ rel }) => rel));
   const { files } = await survey(folder, { entersHistory: false });
   return files
-    .filter(({ rel, ctimeMs }) => ctimeMs > copy.at && !isWanted.has(rel.replaceAll(sep, '/')))
+    .filter(
+      ({ rel, ctimeMs }) => ctimeMs > copy.at - CLOCK_STEP_MS && !isWanted.has(rel.replaceAll(sep, '/')),
+    )
     .map(({ rel }) => ({ does: 'remove', present: join(folder, rel), saved: '' }));
 }
 
