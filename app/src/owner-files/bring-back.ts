@@ -24,6 +24,7 @@ import { LARGEST_BACKUP } from './backups.ts';
 import {
   compareCopy,
   isEmptyFolder,
+  movedAmong,
   versionAt,
   versionOfOne,
   type CopyChange,
@@ -72,6 +73,8 @@ interface Bringing {
   point?: string;
   /** Maps the versions of the folder's files to their tags and access lists, which the copy's files lack. */
   attributes?: Map<Version, Attributes>;
+  /** New files of the copy that get the folder's version of the file which was renamed, as this has changed there. */
+  continued?: Map<CopyChange, CopyChange>;
 }
 
 /** Brings a copy's changes into the folder. Files changed in both places stay as they are, unless `take` names them. */
@@ -130,7 +133,15 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const places = new Map(gone.map(({ rel, inFolder }) => [join(folder, rel), inFolder]));
   const had = places.size ? await attributesOf([...places.keys()]) : new Map<string, Attributes>();
   const attributes = new Map([...had].map(([place, own]) => [places.get(place), own]));
+  const moved = movedAmong(changes);
+  const continued = new Map(
+    taken.flatMap((change) => {
+      const to = moved.get(change.rel);
+      return to ? [[to, change] as const] : [];
+    }),
+  );
   const removed: string[] = [];
+  const comesAs = new Set(wanted.map((change) => change.inCopy));
   const inUse = new Map<string, string[]>();
   for (const change of wanted) {
     const { rel, inCopy, inFolder, fileSet } = change;
@@ -140,14 +151,16 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
       if (programs?.length) throw new OpenElsewhere(programs, join(folder, rel));
       // the agent may only have renamed this file: if the file with the new name isn't brought into the folder, the
       // folder must keep the one with the old name
-      if (inFolder && notBrought.has(inFolder)) throw new Error('its new name could not be brought');
+      const to = inCopy === undefined && moved.get(rel);
+      if ((inFolder && notBrought.has(inFolder)) || (to && !answer.done.includes(to.rel)))
+        throw new Error('its new name could not be brought');
       if (inCopy === undefined) {
         refuseWhileOpen(join(folder, rel), open);
         const discarded = await removeOne({ ...bringing, point }, change);
         if (answer.discarded !== 'deleted') answer.discarded = discarded;
-        removed.push(rel);
+        if (!moved.has(rel) && !comesAs.has(inFolder)) removed.push(rel);
         start.delete(rel);
-      } else start.set(rel, await bringOne({ ...bringing, attributes }, change, inCopy));
+      } else start.set(rel, await bringOne({ ...bringing, attributes, continued }, change, inCopy));
       answer.done.push(rel);
     } catch (failure) {
       notBrought.add(inCopy);
@@ -263,7 +276,7 @@ async function removeEmptied(copy: string, folder: string, rel: string) {
 
 /** Copies one changed file into the folder. Returns the version that the file then has in both places. */
 async function bringOne(
-  { whose, run, copy, folder, attributes }: Bringing,
+  { whose, run, copy, folder, attributes, continued }: Bringing,
   change: CopyChange,
   inCopy: string,
 ) {
@@ -272,13 +285,15 @@ async function bringOne(
     await makeFoldersLike(copy.path, folder, change.rel);
     return inCopy;
   }
-  const source = join(copy.path, change.rel);
+  const former = continued?.get(change);
+  const source = former ? join(folder, former.rel) : join(copy.path, change.rel);
+  const version = former?.inFolder ?? inCopy;
   const isOne = await isDatabase(source);
   // read before `targetOf` compares the version: in the other order, a save between the two would be overwritten
   const replaces = isOne ? undefined : await unlessMissing(versionOfOne(join(folder, change.rel)));
   const target = await targetOf(folder, change);
-  if ((await versionAt(source)) !== inCopy) throw new Error(CHANGED_MEANWHILE);
-  let digest = inCopy;
+  if ((await versionAt(source)) !== version) throw new Error(CHANGED_MEANWHILE);
+  let digest = version;
   if (isOne) {
     for (const path of [source, target]) await foldJournals(path);
     digest = (await versionAt(source)) ?? '';
@@ -298,9 +313,9 @@ async function bringOne(
   // the agent may have kept an old date, as programs that tag photos do; any other edit gives the file a newer one
   const keepsTime = isNew || (change.list === 'bring' && (await isNoNewer(source, target)));
   await writeAsOwner({ source, digest, target, replaces, keepsTime, row });
-  const former = isNew && attributes?.get(inCopy);
-  if (former) await giveAttributes(target, former); // the agent has only renamed the file
-  return digest;
+  const own = isNew && attributes?.get(version);
+  if (own) await giveAttributes(target, own); // the agent has only renamed the file
+  return former ? inCopy : digest;
 }
 
 async function isNoNewer(source: string, target: string): Promise<boolean> {

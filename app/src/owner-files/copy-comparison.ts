@@ -189,6 +189,22 @@ export function deletedAmong(changes: CopyChange[]): CopyState['deleted'] {
   return inCopy.length + inFolder.length ? { inCopy, inFolder } : undefined;
 }
 
+/**
+ * The files that were only renamed in the copy, but changed in the folder: maps their old paths to the changes with the
+ * new ones. Leaves out files of which there are several alike.
+ */
+export function movedAmong(changes: CopyChange[]): Map<string, CopyChange> {
+  const moved = new Map<string, CopyChange>();
+  for (const { rel, list, inCopy, inFolder, start } of changes) {
+    if (list !== 'both' || inCopy !== undefined || inFolder === undefined || !start) continue;
+    const gone = changes.filter((other) => other.inCopy === undefined && other.start === start);
+    const [to, ...others] = changes.filter((other) => other.inCopy === start);
+    if (to?.list === 'bring' && to.inFolder === undefined && !others.length && gone.length === 1)
+      moved.set(rel, to);
+  }
+  return moved;
+}
+
 /** Whether the owner has brought a change of this file of the copy to the folder, which now differs from the copy. */
 export async function isLeftInFolder({ folder, copy }: WorkPlace, place: string): Promise<boolean> {
   const rel = copy ? pathBelow(copy.path, place) : '';

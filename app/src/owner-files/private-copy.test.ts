@@ -435,6 +435,20 @@ test('orders stay in their database if the one to which the copy has moved them 
   expect(readFolder(folder).note).toBe('by Maya');
 });
 
+test('a letter that was moved in the copy takes along what the owner has added in the folder', async () => {
+  const { folder } = await makePlace({ letter: 'Dear Mr Cohen', note: 'note' });
+  const { path } = await openCopy(talk);
+  fillFolder(path, { 'archive/a': '' });
+  for (const name of ['letter', 'note']) renameSync(join(path, name), join(path, 'archive', name));
+  rmSync(join(path, 'archive/a'));
+  fillFolder(folder, { letter: 'Dear Mr Cohen, PS' });
+  expect(await copyState(talk)).toMatchObject({ both: ['letter'], moved: { letter: 'archive/letter' } });
+  const brought = await bringBack(talk, { take: ['letter'] });
+  expect(brought).not.toHaveProperty('removed_files');
+  expect(readFolder(folder)).toEqual({ 'archive/letter': 'Dear Mr Cohen, PS', 'archive/note': 'note' });
+  expect(await copyState(talk)).toMatchObject({ bring: [], remove: [], both: [] });
+});
+
 test('pages that the copy has numbered anew stay where a page of the owner’s keeps one of them out', async () => {
   const { folder } = await makePlace({ 1: 'cover', 2: 'prices', 3: 'recipes', 4: 'hours' });
   const { path } = await openCopy(talk);

@@ -13,7 +13,14 @@ import { agentsProgramsIn } from '../foundation/programs-using-files.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { InUse } from '../shared/records/restore.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
-import { asLists, compareCopy, deletedAmong, fingerprint, isCopyThere } from './copy-comparison.ts';
+import {
+  asLists,
+  compareCopy,
+  deletedAmong,
+  fingerprint,
+  isCopyThere,
+  movedAmong,
+} from './copy-comparison.ts';
 import { changedOutside } from './changed-elsewhere.ts';
 import { copiesFolder } from './copies-folder.ts';
 import { discard } from './discard.ts';
@@ -94,7 +101,15 @@ export function copyState(whose: Whose): Promise<CopyState | null> {
     const { path, left_out } = copy;
     const changes = await compareCopy(copy, folder);
     const deleted = deletedAmong(changes);
-    return { path, folder, ...asLists(changes), ...(deleted && { deleted }), ...(left_out && { left_out }) };
+    const moved = Object.fromEntries([...movedAmong(changes)].map(([rel, to]) => [rel, to.rel]));
+    return {
+      path,
+      folder,
+      ...asLists(changes),
+      ...(deleted && { deleted }),
+      ...(Object.keys(moved).length && { moved }),
+      ...(left_out && { left_out }),
+    };
   });
 }
 

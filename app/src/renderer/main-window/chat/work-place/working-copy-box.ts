@@ -10,7 +10,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 import { adviceText, awayText, elsewhereText, fileNames, inUseText } from '../../../words/file-names.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
-import { t, tf, type WordKey } from '../../../words/lookup.ts';
+import { t, tf } from '../../../words/lookup.ts';
 import { showNotice } from '../../ground/layout/index.ts';
 import { isOpen, openPlaceKeys, place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
@@ -70,7 +70,7 @@ const hasWork = ({ bring, remove, both, away }: CopyComparison) =>
   bring.length + remove.length + both.length + away.length > 0;
 
 function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
-  const { bring, remove, both, deleted, away, other, left_out } = state;
+  const { bring, remove, both, away, other, left_out } = state;
   const n = bring.length + remove.length;
   const facts: HTMLElement[] = [];
   if (n) facts.push(el('p', '', () => (n === 1 ? t('work_copy_ready_one') : tf('work_copy_ready', { n }))));
@@ -79,7 +79,7 @@ function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
   if (both.length) {
     facts.push(
       el('p', 'wd-warning', () => t('work_copy_both')),
-      ...both.map((path) => tickBox(path, ticked, deletedWhere(path, deleted))),
+      ...both.map((path) => tickBox(path, ticked, () => otherwise(path, state))),
     );
   }
   if (away.length) facts.push(el('p', 'wd-warning', () => awayText(away)));
@@ -94,17 +94,21 @@ function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
   return facts;
 }
 
-function deletedWhere(path: string, deleted: CopyState['deleted']): WordKey | undefined {
-  if (deleted?.inCopy.includes(path)) return 'work_copy_deleted';
-  return deleted?.inFolder.includes(path) ? 'work_copy_deleted_here' : undefined;
+/** What has happened to the file in one of the two places, if it wasn't just changed there. */
+function otherwise(path: string, { deleted, moved = {} }: CopyState): string {
+  const to = moved[path];
+  if (to) return tf('work_copy_moved', { path: inOwnDirection(to) });
+  if (deleted?.inCopy.includes(path)) return t('work_copy_deleted');
+  return deleted?.inFolder.includes(path) ? t('work_copy_deleted_here') : '';
 }
 
-function tickBox(path: string, ticked: Set<string>, mark?: WordKey) {
+function tickBox(path: string, ticked: Set<string>, mark: () => string) {
   const tick = Object.assign(el('input'), { type: 'checkbox', checked: ticked.has(path) });
   tick.onchange = () => (tick.checked ? ticked.add(path) : ticked.delete(path));
   const label = el('label');
-  label.append(tick, writtenLtr(el('span', '', path)));
-  if (mark) label.append(el('span', 'wd-status', () => t(mark)));
+  const text = el('span');
+  text.append(writtenLtr(el('span', '', path)), ' ', mark() && el('span', 'wd-status', mark));
+  label.append(tick, text);
   return label;
 }
 
