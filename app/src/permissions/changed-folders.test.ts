@@ -75,11 +75,13 @@ onUnix('a command for a repository changes all of it, also the commits that lie 
 onUnix.each([
   ['git add -A && git commit -m Colours', '.git/hooks/post-commit', true],
   ['git push', '.husky/pre-push', true],
+  ['git push live main', '../live.git/hooks/post-receive', true],
   ['git status', '.git/hooks/post-commit', false],
 ])('"%s" also changes the folder that its hook changes: %s', (command, hook, runsIt) => {
   const { at, file } = ownersFolders();
   for (const name of ['HEAD', 'objects/a', 'refs/a']) file(`Shop/.git/${name}`);
-  file(`Shop/${hook}`, '#!/bin/sh\nrsync -a public/ ../Accounts/\n');
+  file('Shop/.git/config', '[remote "live"]\n\turl = ../live.git\n');
+  file(`Shop/${hook}`, `#!/bin/sh\ngit --work-tree=${at('Accounts')} checkout -f main\n`);
   const found = foldersChangedIn({ kind: 'run_command', agent_id: 'maya', command, cwd: at('Shop') });
   expect(found.includes(at('Accounts'))).toBe(runsIt);
 });

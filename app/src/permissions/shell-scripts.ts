@@ -6,7 +6,7 @@ import { parsed } from '../shared/json-text.ts';
 import { foldersOf, MOST_CHARACTERS, scriptText, scriptTexts } from './command-guard.ts';
 import { commandsIn } from './command-line.ts';
 import { programName, WRAPPERS } from './programs.ts';
-import { checkoutAround, commitsAround } from './repositories-around.ts';
+import { checkoutAround, commitsAround, sharedFrom } from './repositories-around.ts';
 
 /** An import in a Python script. */
 const IMPORT = /^\s*(import|from) /m;
@@ -86,19 +86,27 @@ function npmScripts(given: string[], folder: string): string[] {
   });
 }
 
-/** The hooks that a git command runs. Tools such as husky keep them in a folder beside the repository. */
+/**
+ * The hooks that a git command runs, with "git push" also those of repositories on this computer. Tools such as husky
+ * keep them in a folder beside the repository.
+ */
 function hooksOf(given: string[], folder: string): string[] {
   const named = given.map((word) => RUNS_HOOKS[word]).find(Boolean);
   const { tree } = named ? checkoutAround(folder) : { tree: '' };
   if (!named || !tree) return [];
-  const places = [join(commitsAround(tree), 'hooks'), join(tree, '.husky')];
-  return places.flatMap((place) =>
-    namesIn(place)
-      .filter((name) => name.includes(named) && !name.endsWith('.sample'))
-      .map((name) => scriptText(name, place))
-      .filter((text) => !text.startsWith('#!') || /^#!.*sh\b/.test(text)),
-  );
+  const own = [join(commitsAround(tree), 'hooks'), join(tree, '.husky')];
+  const received = named === 'push' ? sharedFrom(tree).map((shared) => join(shared, 'hooks')) : [];
+  return [
+    ...own.flatMap((place) => scriptsIn(place, (name) => name.includes(named))),
+    ...received.flatMap((place) => scriptsIn(place, (name) => /receive|update/.test(name))),
+  ];
 }
+
+const scriptsIn = (folder: string, isWanted: (name: string) => boolean) =>
+  namesIn(folder)
+    .filter((name) => isWanted(name) && !name.endsWith('.sample'))
+    .map((name) => scriptText(name, folder))
+    .filter((text) => !text.startsWith('#!') || /^#!.*sh\b/.test(text));
 
 function namesIn(folder: string): string[] {
   try {
