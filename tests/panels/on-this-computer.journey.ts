@@ -91,7 +91,9 @@ test("a restore names each file first, leaves the owner's own work, and can be u
   );
   expect(readFolder(folder)).toEqual({ ...saved, 'b.md': 'by the owner' });
   await app.page.locator('.activity-news').click();
-  await words(log.first()).toMatch(/Folder restore[^]*Files restored: 2 · Removed: 1/);
+  await words(log.first()).toMatch(
+    /Folder restore[^]*Files restored: 2 · Removed: 1[^]*weren’t restored: b\.md[^]*may still be open in sh/,
+  );
 
   await words(point).toContain('These weren’t restored: b.md. Check that they still fit');
   await point.getByRole('button', { name: 'Undo' }).click();

@@ -6,13 +6,15 @@ import { leftovers, type Note } from '../foundation/leftovers.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import type { ActivityEntry } from '../shared/records/activity.ts';
-import type {
-  ConfirmedFile,
-  RestorePreview,
-  RestoreRefusal,
-  RestoreResult,
+import {
+  MOST_LISTED,
+  type ConfirmedFile,
+  type RestorePreview,
+  type RestoreRefusal,
+  type RestoreResult,
 } from '../shared/records/restore.ts';
 import { record } from './activity-log.ts';
+import { uncoveredPart } from './coverage.ts';
 import { keepForAnswer } from './lasting-points.ts';
 import type { Course } from './put-back.ts';
 import { preview, restore } from './restore-points.ts';
@@ -63,17 +65,20 @@ export async function restoreForOwner(
   try {
     const begins: Course['begins'] = (folder, planned, undo) =>
       void (note = cutRestores.note({ id, owner_id, folder, confirmed, planned, undo }));
-    const result = await restore(id, confirmed, { begins, undo });
+    const done = await restore(id, confirmed, { begins, undo });
+    if ('reason' in done) return done;
+    const kept = (confirmed ?? []).flatMap(({ rel, keep }) => (keep ? rel : []));
+    const staying = uncoveredPart(kept, true, MOST_LISTED);
+    const result = { ...done, ...(staying && { staying }) };
     // a restore that partly failed is logged too, since it changed the folder
-    if (!('reason' in result) && (result.ok || result.came_back || result.removed))
-      await record(restoreEntry(result, owner_id));
+    if (result.ok || result.came_back || result.removed) await record(restoreEntry(result, owner_id));
     return result;
   } finally {
     note?.drop();
   }
 }
 
-function restoreEntry(result: RestoreResult, owner_id: string): ActivityEntry {
+function restoreEntry({ at_work: _, ...result }: RestoreResult, owner_id: string): ActivityEntry {
   const { ok, folder, restored, came_back, removed, recycled, failed, failed_count } = result;
   const whereTo = removed > 0 && recycled === removed ? 'to the recycle bin' : 'removed';
   return {
@@ -86,5 +91,6 @@ function restoreEntry(result: RestoreResult, owner_id: string): ActivityEntry {
     answer: 'owner',
     detail: `${restored} put back, ${removed} ${whereTo}`,
     counts: { came_back, removed, failed_count },
+    result,
   };
 }

@@ -1,6 +1,6 @@
 // The types of the activity log's entries. The log lists what agents did on this computer.
 import type { ActionOrigin, ActionStatus, ActionTrail, LocalFacts } from './action.ts';
-import type { InUse, RestoreCounts } from './restore.ts';
+import type { InUse, RestoreCounts, RestoreResult } from './restore.ts';
 
 /** One entry: an agent's action, or something that the owner did with its result, such as a restore. */
 export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrail>, LocalFacts {
@@ -15,6 +15,8 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
   /** What a restore has done, such as "3 put back, 1 removed". */
   detail?: string;
   counts?: RestoreCounts;
+  /** What a restore has done, with all that the owner may have to do or to check. Missing in older entries. */
+  result?: RestoreResult;
   /** All entries of one undo have the same id. An agent's move, for example, is undone at two places. */
   undo_id?: string;
   /** Whose changes were undone. Missing in older entries. */

@@ -172,6 +172,8 @@ export interface RestoreResult {
   away?: string[];
   /** As in the preview, but after the restore. */
   at_work?: true;
+  /** Files that the owner has left as they are. Names up to `MOST_LISTED`. */
+  staying?: Uncovered;
   /** The first ten failures. Each is a relative path, ": " and the reason. */
   failed: string[];
   failed_count: number;

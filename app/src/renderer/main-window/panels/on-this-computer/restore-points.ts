@@ -65,8 +65,7 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
     if (files.every((file) => 'keep' in file)) return say(() => t('restore_point_none_selected'));
     const result = await qv2.checkpointRestore(id, files).finally(onChanged);
     if ('reason' in result) return refuse(result);
-    const staying = files.flatMap((file) => ('keep' in file ? file.rel : []));
-    say(() => resultText(result, staying), result.ok ? 'warn' : 'bad');
+    say(() => resultText(result), result.ok ? 'warn' : 'bad');
     offerUndo(isUndo ? undefined : result.undo_point);
   }
 

@@ -1,27 +1,20 @@
 // Describes what a restore point contains, and what a restore has done.
-import {
-  MOST_LISTED,
-  type CheckpointSummary,
-  type RestoreCounts,
-  type RestoreResult,
-  type Uncovered,
+import type {
+  CheckpointSummary,
+  RestoreCounts,
+  RestoreResult,
+  Uncovered,
 } from '../../../../shared/records/restore.ts';
 import { awayText, elsewhereText, fileNames, openAnewText } from '../../../words/file-names.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
-/**
- * `staying`: the paths of files that the restore has left as they are, as somebody else, such as the owner, has worked on
- * them. Whether they still fit the restored files, only the owner can tell.
- */
-export function resultText(result: RestoreResult, staying: string[] = []): string {
+export function resultText(result: RestoreResult): string {
+  const { staying } = result;
   return lines(
     countsText(result, result.removed_files),
     result.at_work && t('restore_at_work'),
-    staying.length && result.undo_point
-      ? tf('restore_point_others_stay', {
-          files: fileNames({ names: staying.slice(0, MOST_LISTED), count: staying.length }),
-        })
-      : '',
+    // somebody else, such as the owner, has worked on these. Whether they still fit, only the owner can tell
+    staying && result.undo_point && tf('restore_point_others_stay', { files: fileNames(staying) }),
     failedText(result.failed, result.failed_count),
     leftText(result.changed, result.changed_count),
     lostText(result.lost),

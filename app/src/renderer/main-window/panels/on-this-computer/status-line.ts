@@ -5,7 +5,7 @@ import { SYSTEM_CODE, friendlyError } from '../../../words/failure-sentences.ts'
 import { isolate, inOwnDirection } from '../../../words/isolate.ts';
 import { joined } from '../../../words/figures.ts';
 import { isWordKey, t, tf, type WordKey } from '../../../words/lookup.ts';
-import { countsText, failedText } from './restore-words.ts';
+import { countsText, failedText, resultText } from './restore-words.ts';
 
 /** The log's texts, whole or as a pattern, with their translations. What the pattern captures replaces "{what}". */
 type Wording = [stored: string | RegExp, WordKey][];
@@ -78,10 +78,12 @@ const SESSION_REFUSED = "this computer's permission policy refused the session: 
 
 export function statusLine(entry: Partial<ListedActivity> & Pick<ListedActivity, 'status'>): string {
   const key = `activity_status_${entry.outcome_unknown ? 'unknown' : entry.status}`;
-  const { counts, error = '' } = entry;
-  const middle = counts
-    ? [countsText(counts), failedText(error.split('; '), counts.failed_count)]
-    : [...decision(entry), errorText(error, entry.answer)];
+  const { counts, result, error = '' } = entry;
+  const middle = result
+    ? [resultText(result)]
+    : counts
+      ? [countsText(counts), failedText(error.split('; '), counts.failed_count)]
+      : [...decision(entry), errorText(error, entry.answer)];
   return joined(isWordKey(key) ? t(key) : entry.status, ...middle, entry.undone_at && t('activity_undone'));
 }
 
