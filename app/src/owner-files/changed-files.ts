@@ -114,13 +114,15 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
         const isAgents = isState(known.left) && (await isVersion({ was, before: change.before }, known.left));
         takenBack.set(place, { file: known, replaced: was, isAgents });
       } else if (known) {
-        // the new state counts as this conversation's only if it replaced what the conversation had left. If another
-        // conversation's change was undone, the file may have what the owner wrote before that change
-        if (await isVersion({ was, before: change.before }, known.left)) known.left = left;
         // the owner's version is back, with the agent's earlier changes: an undo of these would take both away
         const owners = known.owners && { created: false, before: known.owners, first: null };
-        if (owners && (await isBack(owners, left)))
-          Object.assign(known, { owners: undefined, doubtful: true });
+        const isOwners = owners && (await isBack(owners, left));
+        // The new state counts as this conversation's only if it replaced what the conversation had left. If another
+        // conversation's change was undone, the file may have what the owner wrote before that change. And a restore may
+        // have brought back a version that is older than this conversation's changes.
+        const isIts = isOwners || (await wasLeftSo(known, left));
+        if (isIts && (await isVersion({ was, before: change.before }, known.left))) known.left = left;
+        if (isOwners) Object.assign(known, { owners: undefined, doubtful: true });
       } else if (earlier) {
         const { file, replaced, isAgents } = earlier;
         const isSame = isSameWas(replaced, left);

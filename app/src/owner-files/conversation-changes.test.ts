@@ -581,6 +581,16 @@ test('undo asks before it takes back a name by which the owner’s own link or d
   expect(await undo(talk, at('ring.gcode'))).toMatchObject({ ok: true });
 });
 
+test('a restored letter stays although another agent had changed it after the first one', async () => {
+  const { folder, at } = await makePlace({ offer: 'by the owner' });
+  const ben = { run_id: 'of Ben', conversation_id: 'with Ben' };
+  await agentRuns(folder, () => fillFolder(folder, { offer: 'by Ben' }), ben);
+  await agentRuns(folder, () => fillFolder(folder, { offer: 'by Ben and Maya' }));
+  await restore((await list()).at(-1)?.id ?? '');
+  expect(await undo(talk, at('offer'))).toMatchObject({ ok: false, reason: 'changed_since' });
+  expect(readFolder(folder)).toEqual({ offer: 'by the owner' });
+});
+
 test('an agent’s edit stays listed when the owner has undone a restore and goes on writing', async () => {
   const { folder, at } = await makePlace({ offer: 'old' });
   await agentRuns(folder, () => agentWrites(at('offer'), 'by Maya'));
