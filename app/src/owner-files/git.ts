@@ -161,6 +161,13 @@ export async function stagedAsTheyAre(checkout: Checkout): Promise<string[]> {
   return staged.filter((name) => !others.has(name));
 }
 
+/** The files that the next commit would remove although they are there, as after `git rm --cached`. */
+export async function noLongerTracked(checkout: Checkout): Promise<string[]> {
+  const removed = await differing(checkout, '--cached', '--diff-filter=D', 'HEAD');
+  const there = await Promise.all(removed.map((name) => isThere(join(checkout.tree, name))));
+  return removed.filter((_, index) => there[index]);
+}
+
 /** Whether the files are as in a stash, as after `git stash pop`. */
 export async function isApplied(checkout: Checkout, stash: string): Promise<boolean> {
   const others = new Set(await differing(checkout, stash));

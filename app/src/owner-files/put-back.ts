@@ -310,10 +310,10 @@ async function putBackFiles(
     });
   }
   const names = touched.map(({ rel }) => rel);
-  const isListBack = (data: string) => marked.includes(relative(folder, join(data, 'HEAD')));
-  await unstage((place, data) => names.includes(relative(folder, place)) && !isListBack(data)).catch(
-    ({ message }: Error) => void failed.push(`.git: ${message}`),
-  );
+  await unstage({
+    hasFile: (place) => names.includes(relative(folder, place)),
+    hasList: (data) => marked.includes(relative(folder, join(data, 'HEAD'))),
+  }).catch(({ message }: Error) => void failed.push(`.git: ${message}`));
   const ignored = await ignoreAsSaved(target, names).catch(({ message }: Error): ChangedMark[] => {
     failed.push(`.git: ${message}`);
     return [];

@@ -291,6 +291,7 @@ const STAGED = 'echo 0 > a; git rm -q b; echo more > new; git add -A';
 test.each([
   [STAGED, 'an undo'],
   [STAGED, 'a restore'],
+  ['echo b > .gitignore; git rm -q --cached b', 'a restore'],
   ['git merge -q --no-commit feature', 'an undo'],
   ['git cherry-pick --no-commit feature; git rev-parse feature > .git/CHERRY_PICK_HEAD', 'an undo'],
 ])('after "%s", the owner’s next commit has nothing of what %s has taken back', async (command, how) => {

@@ -8,15 +8,21 @@ import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
 import { isAtSameCommit } from './git-history.ts';
-import { endEmptied, makeWhole, stageAsSaved, stagedAsTheyAre, unstage } from './git.ts';
+import { endEmptied, makeWhole, noLongerTracked, stageAsSaved, stagedAsTheyAre, unstage } from './git.ts';
 import { allPoints, savedCopy } from './point-store.ts';
 import { checkoutMark } from './repository-marks.ts';
 import { noteChanges } from './step-changes.ts';
 
+/** What a restore has brought back: a file, and all that was staged in a repository; `data` is git's own folder. */
+interface Restore {
+  hasFile(place: string): boolean;
+  hasList(data: string): boolean;
+}
+
 /**
  * Call this before files change. `until` is the time of the agent's first change. The returned function takes those
- * versions out of the list that were there then. `isBack` tells whether a file has changed, and gets its path and that of
- * git's own folder.
+ * versions out of the list that were there then. After a restore, git also tracks the files again that the agent has told
+ * it to forget, with `git rm --cached`.
  */
 export async function stagedVersions(
   places: string[],
@@ -34,15 +40,16 @@ export async function stagedVersions(
   for (const [data, { tree, names }] of checkouts) {
     // git can't tell if there is no commit yet, for example
     const known = new Set(await stagedAsTheyAre({ tree, data }).catch(() => []));
-    const wanted = names.filter((name) => known.has(name));
-    if (wanted.length) staged.push({ tree, data, names: wanted });
+    staged.push({ tree, data, names: names.filter((name) => known.has(name)) });
   }
-  return async (isBack: (place: string, data: string) => boolean = () => true) => {
+  return async (restore?: Restore) => {
     for (const { tree, data, names } of staged) {
-      const back = names.filter((name) => isBack(join(tree, name), data));
+      if (restore?.hasList(data)) continue;
+      const back = names.filter((name) => !restore || restore.hasFile(join(tree, name)));
+      const saved = await savedState(data, until);
+      if (restore && saved) back.push(...(await noLongerTracked({ tree, data })));
       if (!back.length) continue;
       const was = await checkoutMark(data);
-      const saved = await savedState(data, until);
       if (saved) await stageAsSaved({ saved, present: data }, back);
       else await unstage({ tree, data }, back);
       if (saved) await endEmptied({ saved, present: data });
