@@ -537,28 +537,37 @@ test.runIf(hasPython && process.platform === 'linux').each([
 const EMPTY = `/usr/bin/python3 -c 'import sqlite3; sqlite3.connect("shop.db").executescript("DELETE FROM orders")'`;
 
 test.runIf(hasPython && process.platform === 'linux').each([
-  ['in the same command', [`${EMPTY}; rm shop.db*`]],
-  ['in another one', [EMPTY, 'rm shop.db*']],
+  ['in the same command', [`${EMPTY}; rm shop.db*`], 'bread', 'rolls'],
+  ['in another one', [EMPTY, 'rm shop.db*'], 'bread', 'rolls'],
+  ['with a new one in between', ['order', EMPTY, 'order', 'rm shop.db*'], 'bread rolls', 'rolls rolls'],
 ])(
   'orders that an agent has deleted before their database, %s, come back beside the shop’s later ones',
-  async (_, commands) => {
+  async (_, commands, saved, later) => {
     const { folder, at } = await makePlace({});
     const pid = await startShop(folder);
+    async function order() {
+      rmSync(at('taken'), { force: true });
+      process.kill(pid, 'SIGUSR1');
+      await expect.poll(() => existsSync(at('taken'))).toBe(true);
+    }
     for (const command of commands) {
+      if (command === 'order') {
+        await order();
+        continue;
+      }
       const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };
       const end = await beforeStep(folder, origin, request);
       execFileSync('/bin/sh', ['-c', command], { cwd: folder });
       await end?.();
     }
-    process.kill(pid, 'SIGUSR1');
-    await expect.poll(() => existsSync(at('taken'))).toBe(true);
+    await order();
     process.kill(pid);
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
     const [point] = (await points.list()).reverse();
     const plan = await points.preview(point!.id);
     expect(await points.restore(point!.id, plan.ok ? plan.files : [])).toMatchObject({ ok: true });
-    expect(ordersIn(folder)).toBe('bread');
-    expect(ordersIn(folder, 'shop (2).db')).toBe('rolls');
+    expect(ordersIn(folder)).toBe(saved);
+    expect(ordersIn(folder, 'shop (2).db')).toBe(later);
   },
 );
 

@@ -10,6 +10,7 @@ import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
 import { otherDifferences, wasThere } from './links-and-folders.ts';
 import { markDeleted, bringBeside, type Displaced } from './moved-files.ts';
+import { hasShrunk } from './only-copies.ts';
 import { neededFiles } from './needed-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
 import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
@@ -160,6 +161,7 @@ export async function planRestore(
       rests = [],
       earlier,
       isUnsure,
+      isMixed,
       owners: copyOfOwners = '',
       wasClosed,
     }: OwnersWork = deletedByOwner.has(rel)
@@ -171,12 +173,17 @@ export async function planRestore(
           : await owners.of(place, saved, { isMarked: marked.has(rel), isGone: Boolean(inTheWay) });
     const isAlone = belongsTo(rel) === undefined;
     if (wasClosed) closed.add(belongsTo(rel));
-    const comesBeside =
-      isUnsure && isAlone && isSaved.has(rel) && deleted && !(await isDatabase(deleted)) ? deleted : '';
+    const newest = isSaved.has(rel) ? deleted : '';
+    // the owner's program may have gone on with a list that an agent had shortened
+    const isShortened = newest && isMixed && (await hasShrunk({ present: newest, saved }));
+    const isOnlyMaybe = newest && isUnsure && isAlone && !(await isDatabase(newest));
+    const comesBeside = isShortened || isOnlyMaybe ? newest : '';
     movedAway.push(...moved.filter((copy) => copy !== deleted || comesBeside));
     for (const copy of isAlone ? deletedBefore : []) displaced.push({ rel, copy });
     for (const copy of rests) displaced.push({ rel, copy });
-    if (isAlone && earlier && !comesBeside && !deletedBefore.length)
+    // a database's copy has its journal beside it
+    const isWhole = earlier && (isAlone || (await isDatabase(earlier)));
+    if (isWhole && !comesBeside && !deletedBefore.length)
       displaced.push({ rel, copy: earlier, isOptional: true });
     // the saved version gets the name, because the newer one that was deleted may be the agent's work
     if (comesBeside) displaced.push({ rel, copy: comesBeside });
