@@ -145,15 +145,17 @@ test('what a command changes where nothing was saved is told to the agent and th
 });
 
 test.runIf(process.platform === 'linux')(
-  'an agent is told that a program goes on writing to a file that its command has deleted',
+  'an agent and the owner are told that a program goes on writing to a file that a command has deleted',
   async () => {
-    const { folder, ask } = await openWork({ orders: 'rye,3' });
+    const { folder, ask, rows } = await openWork({ orders: 'rye,3' });
     const shop = spawn('sh', ['-c', 'exec 9>> orders; echo open; exec sleep 60'], { cwd: folder });
     onTestFinished(() => void shop.kill());
     await once(shop.stdout, 'data');
     const { result } = await ask('run_command', { command: 'rm orders', cwd: folder });
     expect(result).toMatchObject({ cut_off: { files: [join(folder, 'orders')], programs: ['sleep'] } });
     expect(result).not.toHaveProperty('not_undoable');
+    const still_open = { programs: ['sleep'], names: ['orders'], count: 1 };
+    await expect.poll(async () => (await rows())[0]).toMatchObject({ kind: 'run_command', still_open });
   },
 );
 

@@ -5,6 +5,7 @@
  * request is judged again: a new rule settles all waiting actions, and the owner is asked again about a command if a
  * file that it names has changed.
  */
+import { basename } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
@@ -19,7 +20,7 @@ import { messageOf } from '../shared/error-mark.ts';
 import type { ActionOrigin, ActionRow, ActionTrail, LocalFacts } from '../shared/records/action.ts';
 import type { ApprovalView, ChangedFile } from '../shared/records/approval.ts';
 import type { PolicyRequest, PolicyVerdict } from '../shared/records/permission.ts';
-import type { Uncovered } from '../shared/records/restore.ts';
+import { MOST_NAMED, type InUse, type Uncovered } from '../shared/records/restore.ts';
 import type { RenderedVideo } from '../shared/records/video.ts';
 import { raise } from './action-events.ts';
 import { applyAnswer, askOwner, cardOf, ruleText, subjectOf } from './approval-card.ts';
@@ -120,6 +121,8 @@ interface Claim {
   changed?: ChangedFile[];
   hasStarted?: boolean;
   local?: LocalFacts;
+  /** See `ActivityEntry`. */
+  still_open?: InUse;
   /** The video that the action made. The main window shows it; the platform doesn't get it. */
   video?: RenderedVideo;
 }
@@ -344,6 +347,7 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
         tellEnd && !continues(action) ? findCutOff(claim) : undefined,
       ]);
     });
+    if (cutOff?.size) claim.still_open = stillOpen(cutOff);
     const missing = PROGRAM_KINDS.has(action.kind) && ownerFiles.missingInCopy?.(originOf(action));
     const told = {
       ...(missing && { not_in_copy: notInCopy(missing) }),
@@ -399,6 +403,12 @@ const lostRefs = (lost: { repository: string; point: string; lines: string[] }[]
         : 'No restore point has them; git keeps the commits only for a while.'
     } Unless the owner wanted them deleted, tell the owner.`,
   }));
+
+const stillOpen = (programs: Map<string, string[]>): InUse => ({
+  programs: [...new Set([...programs.values()].flat())],
+  names: [...programs.keys()].slice(0, MOST_NAMED).map((path) => basename(path)),
+  count: programs.size,
+});
 
 /** Tells the agent which programs need a restart, since only then do they write to the new files. */
 const cutOffFrom = (programs: Map<string, string[]>) => ({
@@ -634,9 +644,10 @@ async function report({ action: { id }, token, identity }: Claim, outcome: Outco
   }
 }
 
-function activityRow({ action, identity, trail, local }: Claim, { status, error }: Outcome): ActionRow {
-  const who = { owner_id: identity.owner_id, ...originOf(action) };
-  return { type: 'action', ...who, kind: action.kind, ...trail, status, error: cut(error, 300), ...local };
+function activityRow(claim: Claim, { status, error }: Outcome): ActionRow {
+  const { action, identity, trail, local, still_open } = claim;
+  const facts = { ...trail, status, error: cut(error, 300), ...local, ...(still_open && { still_open }) };
+  return { type: 'action', owner_id: identity.owner_id, ...originOf(action), kind: action.kind, ...facts };
 }
 
 function currentIdentity() {

@@ -1,7 +1,7 @@
 import { MOST_NAMED, type InUse, type Uncovered } from '../../shared/records/restore.ts';
 import type { WorkUndone } from '../../shared/records/work.ts';
 import { inOwnDirection, isolate } from './isolate.ts';
-import { t, tf } from './lookup.ts';
+import { t, tf, type WordKey } from './lookup.ts';
 
 type Undone = Extract<WorkUndone, { ok: true }>;
 
@@ -32,9 +32,9 @@ export const elsewhereText = (changed?: Uncovered) =>
   changed ? tf('restore_point_elsewhere', { files: fileNames(changed) }) : '';
 
 /** Says in which programs restored files have to be opened anew; empty if there are none. */
-export const openAnewText = (files?: InUse) =>
+export const openAnewText = (files?: InUse, key: WordKey = 'restore_open_anew') =>
   files
-    ? tf('restore_open_anew', {
+    ? tf(key, {
         programs: inOwnDirection(files.programs.join(', ')),
         files: fileNames(files),
       })

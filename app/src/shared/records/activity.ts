@@ -12,6 +12,11 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
   error?: string;
   /** Set if the app ended during the action, so that nobody knows whether it was done. */
   outcome_unknown?: true;
+  /**
+   * Files that an agent's program has deleted or replaced while other programs had them open. What those write goes to
+   * the earlier files.
+   */
+  still_open?: InUse;
   /** What a restore has done, such as "3 put back, 1 removed". */
   detail?: string;
   counts?: RestoreCounts;

@@ -1,6 +1,7 @@
 // Describes how an entry of the log ended, and who decided it. The log stores fixed English texts, which are translated
 // here; an unknown text is shown as stored.
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
+import { openAnewText } from '../../../words/file-names.ts';
 import { SYSTEM_CODE, friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate, inOwnDirection } from '../../../words/isolate.ts';
 import { joined } from '../../../words/figures.ts';
@@ -83,7 +84,11 @@ export function statusLine(entry: Partial<ListedActivity> & Pick<ListedActivity,
     ? [resultText(result)]
     : counts
       ? [countsText(counts), failedText(error.split('; '), counts.failed_count)]
-      : [...decision(entry), errorText(error, entry.answer)];
+      : [
+          ...decision(entry),
+          errorText(error, entry.answer),
+          openAnewText(entry.still_open, 'activity_still_open'),
+        ];
   return joined(isWordKey(key) ? t(key) : entry.status, ...middle, entry.undone_at && t('activity_undone'));
 }
 
