@@ -5,7 +5,7 @@
 import { basename, extname, sep } from 'node:path';
 import { existsSync } from '../foundation/exact-names.ts';
 import { versionOf } from './agents-changes.ts';
-import { type ChangedFile, isState } from './changed-files.ts';
+import { type ChangedFile, isAsLeft, isState } from './changed-files.ts';
 import { digestsOnce, sameContentAmong } from './moved-files.ts';
 
 /**
@@ -36,7 +36,14 @@ export async function otherPlaceOf(
     for (const other of named.length ? named : some) if (!(await ownLike(other)).length) left.push(other);
     return left.length === 1 ? left[0] : undefined;
   }
-  const moved = await onlyOne(others.filter(isMoved));
+  /** Whether the two only have the same size and time, as scans from one archive do: their contents differ. */
+  async function isAlikeOnly(other: ChangedFile): Promise<boolean> {
+    const [from, to] = isGone(file) ? [file, other] : [other, file];
+    return versionAsLeft(to) === lastVersion(from) && (await isAsLeft(to));
+  }
+  const candidates: ChangedFile[] = [];
+  for (const other of others) if (isMoved(other) && !(await isAlikeOnly(other))) candidates.push(other);
+  const moved = await onlyOne(candidates);
   if (moved || !isOfCommand(file, file.at)) return moved;
   const named = await nearestByName(file, others, ownLike);
   const counterpart = named && (await nearestByName(named, own, othersLike));
@@ -68,6 +75,8 @@ function pairOf(file: ChangedFile, own: ChangedFile[], others: ChangedFile[]): C
     }
   return pairs.get(file.id);
 }
+
+const versionAsLeft = ({ left }: ChangedFile) => (isState(left) && left ? versionOf(left) : undefined);
 
 /** The version that a deleted file had last. */
 const lastVersion = ({ was }: ChangedFile) => (isState(was) && was ? versionOf(was) : '');

@@ -142,3 +142,13 @@ test('taking an undo back asks before it deletes a file, and names the changes t
   });
   expect(readFolder(folder)).toEqual({});
 });
+
+test('a page whose name was exchanged with another one isn’t taken for a deleted one of the same size and time', async () => {
+  const pages = { '1.bmp': 'page 1', '2.bmp': 'page 2', '3.bmp': 'page 3' };
+  const { folder, at } = await makePlace(pages);
+  for (const name of Object.keys(pages)) utimesSync(at(name), OLD_TIME, OLD_TIME);
+  await agentRuns(folder, 'mv 1.bmp t; mv 2.bmp 1.bmp; mv t 2.bmp; rm 3.bmp');
+  expect(await undo(talk, at('1.bmp'))).toEqual({ ok: false, reason: 'needed' });
+  expect(await undo(talk, at('3.bmp'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ '1.bmp': 'page 2', '2.bmp': 'page 1', '3.bmp': 'page 3' });
+});
