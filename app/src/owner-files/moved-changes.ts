@@ -7,6 +7,7 @@ import { existsSync } from '../foundation/exact-names.ts';
 import { versionOf } from './agents-changes.ts';
 import { type ChangedFile, isAsLeft, isState } from './changed-files.ts';
 import { digestsOnce, sameContentAmong } from './moved-files.ts';
+import { stateNow } from './step-changes.ts';
 
 /**
  * Returns the change at the other place of a moved file; undefined if no agent has moved it. `files` are all changes of
@@ -39,7 +40,9 @@ export async function otherPlaceOf(
   /** Whether the two only have the same size and time, as scans from one archive do: their contents differ. */
   async function isAlikeOnly(other: ChangedFile): Promise<boolean> {
     const [from, to] = isGone(file) ? [file, other] : [other, file];
-    return versionAsLeft(to) === lastVersion(from) && (await isAsLeft(to));
+    const copied = await stateNow(contentOf(from)); // the copy may be of an earlier version, the owner's
+    const isLast = copied !== null && versionOf(copied) === lastVersion(from);
+    return isLast && versionAsLeft(to) === lastVersion(from) && (await isAsLeft(to));
   }
   const candidates: ChangedFile[] = [];
   for (const other of others) if (isMoved(other) && !(await isAlikeOnly(other))) candidates.push(other);
