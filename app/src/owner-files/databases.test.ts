@@ -571,6 +571,28 @@ test.runIf(hasPython && process.platform === 'linux').each([
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'what a till adds to a replaced list comes back beside the new one with which the owner has gone on',
+  async () => {
+    const { folder, at } = await makePlace({ orders: 'bread\n' });
+    const till = `exec 9>> orders; touch ../open; until [ -e ../go ]; do sleep .05; done; echo rolls >&9; touch ../done`;
+    startAside(till, folder);
+    await expect.poll(() => existsSync(at('../open'))).toBe(true);
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync('/bin/sh', ['-c', 'sed -i s/bread/rye/ orders'], { cwd: folder });
+    await end?.();
+    fillFolder(at('..'), { go: '' });
+    await expect.poll(() => existsSync(at('../done'))).toBe(true);
+    appendFileSync(at('orders'), 'cake\n');
+    const [point] = await points.list();
+    const plan = await points.preview(point!.id);
+    const files = plan.ok ? plan.files : [];
+    const agreed = files.map(({ yours, ...file }) => ({ ...file, ...(yours && { keep: true as const }) }));
+    expect(await points.restore(point!.id, agreed)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ orders: 'rye\ncake\n', 'orders (2)': 'bread\nrolls\n' });
+  },
+);
+
 test.runIf(hasPython && process.platform === 'linux')(
   'a database that an agent deletes while a shop takes orders comes back unasked',
   async () => {

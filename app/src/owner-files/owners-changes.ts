@@ -8,7 +8,7 @@ import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { BROUGHT, newestRows } from './activity-log.ts';
 import { isByOwner, versionOf } from './agents-changes.ts';
-import { holdsNothing, NEW_ROWS } from './databases.ts';
+import { holdsNothing, isDatabase, NEW_ROWS } from './databases.ts';
 import { type Version, versionAmong, isUnknown } from './file-versions.ts';
 import { repositoryAmong } from './folder-survey.ts';
 import { placesOfHeld } from './files-in-use.ts';
@@ -68,7 +68,10 @@ export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsur
    * example, numbers its files anew.
    */
   displaced?: string[];
-  /** Copies that only have what a program wrote to the file after agents had changed and then deleted it. */
+  /**
+   * Copies with what a program wrote to the file after agents had deleted or replaced it. They may lack the rest, or the
+   * owner may have worked in the new file since.
+   */
   rests?: string[];
   /**
    * A copy of an earlier version that the owner may want too, beside the file that has the name now. An agent had
@@ -354,8 +357,11 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const present = now ? { state: { ...now, ctimeMs: found.ctimeMs }, copy: place } : { state: null };
     const version = count ? left : ((await find(present)) ?? (await deletionBefore(present)));
     if (!version && known.at(-1)?.state === null) displace();
+    // the owner has gone on with the agent's file, and another has what a program wrote before that
+    const isRest = !version && wentOn && !(await isDatabase(wentOn));
+    if (isRest) rests.push(wentOn!);
     return {
-      ...(version ?? { yours: 'yes', deleted: wentOn }),
+      ...(version ?? { yours: 'yes', ...(!isRest && { deleted: wentOn }) }),
       moved,
       displaced: [...displaced],
       rests,
