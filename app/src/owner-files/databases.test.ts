@@ -593,6 +593,27 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'a list that an agent shortened before a till went on with it is offered beside the newer one',
+  async () => {
+    const { folder, at } = await makePlace({ orders: 'bread\nrolls\n' });
+    const till = `exec 9>> orders; touch ../open; for n in 1 2; do until [ -e ../go$n ]; do sleep .05; done; seq -f 'order %.0f' 5 >&9; touch ../done$n; done`;
+    startAside(till, folder);
+    await expect.poll(() => existsSync(at('../open'))).toBe(true);
+    for (const [index, command] of ['echo bread > orders', 'sed -i s/bread/rye/ orders'].entries()) {
+      const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };
+      const end = await beforeStep(folder, origin, request);
+      execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+      await end?.();
+      fillFolder(at('..'), { [`go${index + 1}`]: '' });
+      await expect.poll(() => existsSync(at(`../done${index + 1}`))).toBe(true);
+    }
+    const plan = await points.preview((await points.list()).at(-1)!.id);
+    const offered = { rel: 'orders (2)', isNeeded: true };
+    expect(plan).toMatchObject({ files: [{ rel: 'orders' }, offered] });
+  },
+);
+
 test.runIf(hasPython && process.platform === 'linux')(
   'a database that an agent deletes while a shop takes orders comes back unasked',
   async () => {

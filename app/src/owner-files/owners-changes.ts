@@ -340,7 +340,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const owners = before.yours && last;
       if (owners) moved.push(owners);
       if (isGone) gone = { copy: deleted || saved, isSure: !beside };
-      if (isGone && deleted && isMixed) earlier ||= saved;
+      if ((isGone || wasOpen) && deleted && isMixed) earlier ||= saved;
       left = {
         ...now,
         yours: yours ?? (beside ? 'maybe' : undefined),
