@@ -38,7 +38,11 @@ test('by right click or by keys an agent gets another parent or none; one from b
 
 test('files are chosen, pasted and dropped; a message waits for the one that is read, and a refusal gives all back', async () => {
   const { canvas, platform, toasts } = await openBoard();
-  const open = () => fromMenu(canvas, 'agent-school-4', 'New task for this agent');
+  async function open() {
+    await fromMenu(canvas, 'agent-school-4', 'New task for this agent');
+    // the box gets the keys a moment after it appears
+    await expect.poll(() => canvas.evaluate('document.activeElement.tagName')).toBe('TEXTAREA');
+  }
   const chips = canvas.locator('#cmd .box-chip');
   /** Drops files on the agent's card, each given by its name and perhaps its size. */
   const drop = (...files: [name: string, size?: number][]) =>

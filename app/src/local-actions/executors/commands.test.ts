@@ -84,6 +84,7 @@ test.runIf(process.platform === 'linux')(
     await catchUp(); // on a busy computer, comparing the folder after the first two seconds takes a while
     fillFolder(folder, { prices: 'mine', order: 'mine' });
     rmSync(join(folder, 'gone'));
+    await expect.poll(() => readFolder(folder)['new-orders'], { interval: 5 }).toBe('sold\n');
     await resultOf('run_command', { command: 'echo new > page', cwd: folder });
     await resultOf('command_stop', { job_id });
     const plan = await preview((await list()).at(-1)?.id ?? '');
