@@ -30,7 +30,7 @@ export async function foldersThatDiffer({ point, folder }: Saved): Promise<Diffe
   return differences;
 }
 
-export async function bringBackFolder({ point, folder }: Saved, rel: string) {
+export async function bringBackFolder({ point, folder }: Saved, rel = ITSELF) {
   const path = join(folder, rel);
   await makeFolder(point, path);
   const saved = point.folders?.find((each) => (each.rel || ITSELF) === rel);

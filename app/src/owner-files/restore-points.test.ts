@@ -625,7 +625,8 @@ test('a restore goes only into the folder that was saved', async () => {
 });
 
 test('a deleted folder comes back, also beside one that was made at the same moment', async () => {
-  const { computer, folder, take, restore } = await setUp({ a: 'saved' });
+  const { computer, folder, take } = await setUp({ a: 'saved' });
+  chmodSync(folder, 0o750);
   const point = await take();
   fillFolder(computer.at('Photos'), { b: 'b' });
   const { birthtimeMs } = statSync(computer.at('Photos'));
@@ -633,8 +634,11 @@ test('a deleted folder comes back, also beside one that was made at the same mom
   const saved = JSON.parse(readFileSync(computer.at(record), 'utf8'));
   computer.file(record, JSON.stringify({ ...saved, folder_born: birthtimeMs }));
   rmSync(folder, { recursive: true });
-  expect(await restore(point.id)).toMatchObject({ ok: true });
+  const preview = await points.preview(point.id);
+  const agreed = preview.ok ? preview.files : [];
+  expect(await points.restore(point.id, agreed)).toMatchObject({ ok: true, came_back: 1, changed: [] });
   expect(readFolder(folder)).toEqual({ a: 'saved' });
+  expect(statSync(folder).mode & 0o777).toBe(0o750);
 });
 
 test('a run shares one point for 15 minutes, also between actions that come at once', async () => {

@@ -1,6 +1,6 @@
 /** Saves a work folder before a run first changes it, so that all changes of the run can be undone in one step. */
 import { join } from 'node:path';
-import { mkdir } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { enabled } from '../settings/capability-switches.ts';
@@ -22,7 +22,7 @@ import { settleOpenDatabases } from './open-files.ts';
 import { takePoint, uncoveredIn } from './point-copies.ts';
 import * as store from './point-store.ts';
 import { putBack, type Course } from './put-back.ts';
-import { withFoldersOpen } from './folder-permissions.ts';
+import { bringBackFolder, withFoldersOpen } from './folder-permissions.ts';
 import { realFolder } from './deleted-folder.ts';
 import { holdsWork, removeOldPoints, sweepPoints } from './lasting-points.ts';
 import { isSameFolder, restorable, type Restorable } from './restorable.ts';
@@ -190,7 +190,7 @@ export async function restore(
       if ('reason' in target) return target;
       const { folder } = target;
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
-      await mkdir(folder, { recursive: true, mode: 0o700 }); // an agent may have deleted the whole folder
+      if (!(await isThere(folder))) await bringBackFolder(target); // an agent may have deleted it
       return withFoldersOpen(folder, foldersOf(target), () => putBackUnlessInUse(target, confirmed, course));
     };
     return folderTurns.take([place], () => keepingDisks(place, restoreInTurn));
