@@ -41,7 +41,7 @@ import {
 import { copyWrittenAgain } from './point-copies.ts';
 import { realFolder } from './deleted-folder.ts';
 import { disksAway, disksKnownInside } from './restorable.ts';
-import { isCommandRunningIn } from './step-watch.ts';
+import { isAtWork } from './step-watch.ts';
 
 /** Larger files, such as films, may be missing from a copy. Smaller ones may not: an agent needs them. */
 const LARGE = 25 * 1024 * 1024;
@@ -144,7 +144,7 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
 
 /** An agent's command that still runs in a private copy: a shop's server there may still take orders, for example. */
 async function agentsAtWorkIn(path: string): Promise<InUse | undefined> {
-  const programs = isCommandRunningIn(path) ? await agentsProgramsIn(path) : [];
+  const programs = isAtWork(path, { countsServers: true }) ? await agentsProgramsIn(path) : [];
   return programs.length ? { programs, names: [basename(path)], count: 1 } : undefined;
 }
 

@@ -23,7 +23,7 @@ import {
   writersOfDeleted,
   writtenSoFar,
 } from '../foundation/programs-using-files.ts';
-import { isInside, pathBelow } from '../foundation/real-path.ts';
+import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { watchWriting } from '../foundation/writing-beside.ts';
 import { countWritten } from '../foundation/written-by-ended.ts';
@@ -181,18 +181,15 @@ export async function watchStep(
 export const isWatched = (place: string) =>
   [...watched.values()].some((it) => it.running.size && pathBelow(it.folder, place));
 
-/** Whether an agent's command runs in `folder`, around or inside it. Servers that go on in the background don't count. */
-export const isAtWork = (folder: string) =>
-  [...watched.values()].some(
-    (it) =>
-      (isInside(it.folder, folder) || isInside(folder, it.folder)) &&
-      [...it.running].some(({ goesOn, worksInCopy }) => !goesOn && !worksInCopy),
-  );
-
-/** Whether an agent's command is still running in `folder`, maybe in the background, as servers do. */
-export const isCommandRunningIn = (folder: string) =>
-  [...watched.values()].some(
-    (it) => it.folder === folder && [...it.running].some(({ hasEnded }) => !hasEnded),
+/**
+ * Whether an agent's command still runs in `folder`, around or inside it. Those that go on in the background, as servers
+ * do, only count with `countsServers`.
+ */
+export const isAtWork = (folder: string, { countsServers = false } = {}) =>
+  overlapping(folder).some(({ running }) =>
+    [...running].some(
+      ({ goesOn, hasEnded, worksInCopy }) => !hasEnded && !worksInCopy && (countsServers || !goesOn),
+    ),
   );
 
 /** If agents' programs run in `folder` or in a folder around it, the paths of all repositories there. */
