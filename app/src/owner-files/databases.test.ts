@@ -748,6 +748,7 @@ const BEGIN_ANEW = `/usr/bin/python3 -c 'import sqlite3; sqlite3.connect("shop.d
 
 test.runIf(hasPython && process.platform === 'linux').each([
   ['before another move', [MOVE, 'mkdir older; mv old/* older']],
+  ['after a copy had taken its place', ['cp shop.db x; rm shop.db; mv x shop.db', MOVE]],
   ['and then deleted', [MOVE, 'rm -r old']],
   ['to make a new one', [`${MOVE}; ${BEGIN_ANEW}`]],
 ])(

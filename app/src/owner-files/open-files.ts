@@ -7,7 +7,7 @@ import { lookAt, lstat, mkdir } from '../foundation/exact-names.ts';
 import { versionOf } from '../foundation/known-replace.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
 import { openToOthers } from '../foundation/other-accounts.ts';
-import { openWork, writersOf } from '../foundation/programs-using-files.ts';
+import { fileId, filesWrittenBelow, openWork } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { callsOneOf } from '../permissions/shell-scripts.ts';
 import { besideJournal, canAskDatabases, isDatabase, NEW_ROWS, PARTS, settleJournals } from './databases.ts';
@@ -161,16 +161,17 @@ export async function movedByPrograms(
   changes: FileChange[],
 ): Promise<Set<string>> {
   const moved = new Set<string>();
-  const made = changes.filter(({ was, now }) => !was && now).map(({ rel }) => join(folder, rel));
-  for (const { rel, now } of changes) {
-    const path = now ? undefined : held.get(rel);
-    const old = path ? await heldFacts(path) : undefined;
-    for (const place of old ? made : []) {
-      const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
-      if (!old || ino !== old.ino || dev !== old.dev) continue;
-      // if a program is still writing the file, an agent's command may have renamed it, not the program
-      if (!(await writersOf([place])).size) moved.add(place).add(join(folder, rel));
-    }
+  const made = new Map<string, string>();
+  for (const { rel, was, now } of held.size ? changes : []) {
+    const found = !was && now ? lookAt(join(folder, rel)) : undefined;
+    if (found) made.set(fileId(found), join(folder, rel));
+  }
+  // if a program is still writing the file, an agent's command may have renamed it, not the program
+  const written = made.size ? await filesWrittenBelow(folder) : new Set<string>();
+  for (const { rel, now } of made.size ? changes : []) {
+    const old = now ? undefined : await heldFacts(held.get(rel) ?? '');
+    const place = old && made.get(fileId(old));
+    if (place && !written.has(fileId(old))) moved.add(place).add(join(folder, rel));
   }
   return moved;
 }
