@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../../foundation/event-hub.ts';
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
+import { catchUp } from '../../owner-files/step-watch.ts';
 import type { BackgroundCommand } from '../../shared/records/action.ts';
 import { raise } from '../action-events.ts';
 import { forgetOldJobs } from '../ended-jobs.ts';
@@ -55,6 +56,8 @@ export const commandStop: KindRow = {
   subject: commandOf,
   async execute({ action }) {
     const job = jobOf(action);
+    // until a command's changes are found, only a running server shows that it has written some of them itself
+    if (!job.end) await catchUp(action.conversation_id).catch(console.error);
     if (stopJob(job)) await untilNews(job.changed, () => Boolean(job.end), STOP_MS);
     return {
       ...viewOf(job),

@@ -77,15 +77,15 @@ test.runIf(process.platform === 'linux')(
     const files = { page: 'old', prices: 'old', gone: 'old', mine: 'old', orders: 'rye\n', stock: 'rye\0' };
     const folder = makeFolder(files);
     const server = `exec >log 5>>orders 6>>stock 7>new-orders; echo built > cache
-      until [ -e order ]; do sleep .05; done
+      until grep -q new page; do sleep .05; done
       echo sold; echo sold >&5; echo sold >&6; echo sold >&7; sleep 60`;
     const { job_id } = await inBackground(server, folder);
     await pause(MOMENT_MS);
     await catchUp(); // on a busy computer, comparing the folder after the first two seconds takes a while
     fillFolder(folder, { prices: 'mine', order: 'mine' });
     rmSync(join(folder, 'gone'));
-    await expect.poll(() => readFolder(folder)['new-orders'], { interval: 5 }).toBe('sold\n');
-    await resultOf('run_command', { command: 'echo new > page', cwd: folder });
+    const command = 'echo new > page; until [ -s new-orders ]; do sleep .01; done';
+    await resultOf('run_command', { command, cwd: folder });
     await resultOf('command_stop', { job_id });
     const plan = await preview((await list()).at(-1)?.id ?? '');
     expect(plan.ok && plan.files.map(({ rel, yours = 'agent' }) => `${rel} ${yours}`)).toEqual([
