@@ -363,7 +363,7 @@ async function stashesBack(
 }
 
 /** The stashes, the oldest first, each with its message. */
-async function stashesOf(repository: string): Promise<[commit: string, message: string][]> {
+export async function stashesOf(repository: string): Promise<[commit: string, message: string][]> {
   return (await stashLog(repository)).map((line) => {
     const [, commit = ''] = line.split(' ');
     return [commit, line.slice(line.indexOf('\t') + 1)];

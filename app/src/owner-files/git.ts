@@ -147,7 +147,7 @@ async function differing(checkout: Checkout, ...how: string[]): Promise<string[]
     '--no-ext-diff',
     '--no-textconv',
     '--no-renames',
-    '--ignore-submodules',
+    '--ignore-submodules=dirty',
     '--name-only',
     '-z',
   ];
@@ -207,16 +207,13 @@ const BEGUN = {
  * Ends a merge and the like that wasn't under way in a saved state, if nothing of it is staged any more. Otherwise the
  * owner's next commit would be the merge, and git would never merge the other branch again.
  */
-export async function endEmptied({ saved, present }: { saved: string; present: string }) {
-  const namesOf = async (...range: string[]) =>
-    (await gitIn(present, ['diff', '--no-ext-diff', '--no-renames', '--name-only', '-z', ...range, '--']))
-      .split('\0')
-      .filter(Boolean);
+export async function endEmptied(saved: string, checkout: Checkout) {
+  const { data } = checkout;
   for (const [command, [note, range]] of Object.entries(BEGUN)) {
-    if (!(await isThere(join(present, note))) || (await isThere(join(saved, note)))) continue;
-    const come = new Set(await namesOf(range));
-    if (!(await namesOf('--cached', 'HEAD')).some((name) => come.has(name)))
-      await gitIn(present, [command, '--quit']);
+    if (!(await isThere(join(data, note))) || (await isThere(join(saved, note)))) continue;
+    const come = new Set(await differing(checkout, range));
+    if (!(await differing(checkout, '--cached', 'HEAD')).some((name) => come.has(name)))
+      await gitIn(data, [command, '--quit']);
   }
 }
 

@@ -114,7 +114,8 @@ export async function marksChanged(
     if (copy) return [rel, mark, await markOfCopy(copy), copy];
     return isInRepository && !was.has(rel) ? [rel, mark, ''] : [rel, mark];
   });
-  for (const [rel, mark] of found) if (basename(rel) === 'HEAD' || isOther(rel)) checkouts.set(rel, mark);
+  for (const [rel, mark] of found)
+    if (basename(rel) === 'HEAD' || isOtherHistory(rel)) checkouts.set(rel, mark);
   // `git status` also rewrites a repository's files, without changing the mark
   return found.filter(([, mark, earlier]) => mark !== earlier);
 }
@@ -124,13 +125,13 @@ export async function marksChanged(
  * git's `HEAD`, or the folder of a Mercurial or Subversion repository. Undefined if there is no such copy.
  */
 async function savedCheckout(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
-  const repository = isOther(rel) ? rel : dirname(rel);
-  if (!isOther(rel) && (basename(rel) !== 'HEAD' || !isRepository(repository, was))) return undefined;
+  const repository = isOtherHistory(rel) ? rel : dirname(rel);
+  if (!isOtherHistory(rel) && (basename(rel) !== 'HEAD' || !isRepository(repository, was))) return undefined;
   for (const saved of points.map((id) => savedCopy(id, repository))) {
-    const names = CHECKOUT[isOther(rel) ? 'other' : 'git'];
+    const names = CHECKOUT[isOtherHistory(rel) ? 'other' : 'git'];
     const isAsWas = (name: string) => isAsMarked(join(saved, name), was.get(join(repository, name)));
     if ((await Promise.all(names.map(isAsWas))).includes(false)) continue;
-    if (isOther(rel)) return otherCheckoutMark(saved);
+    if (isOtherHistory(rel)) return otherCheckoutMark(saved);
     await makeWhole(saved);
     return checkoutMark(saved);
   }
@@ -142,7 +143,7 @@ async function savedCheckout(rel: string, was: Marks, points: string[]): Promise
  * file had at the last comparison will do.
  */
 async function savedFile(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
-  const mark = basename(rel) === 'HEAD' || isOther(rel) ? '' : was.get(rel);
+  const mark = basename(rel) === 'HEAD' || isOtherHistory(rel) ? '' : was.get(rel);
   for (const copy of mark ? points.map((id) => savedCopy(id, rel)) : [])
     if (await isAsMarked(copy, mark)) return copy;
   return undefined;
@@ -157,7 +158,8 @@ async function isAsMarked(copy: string, mark = ''): Promise<boolean> {
 
 const markOfCopy = (copy: string) => markAt(dirname(copy), basename(copy), true);
 
-const isOther = (rel: string) => OTHER_HISTORY.test(basename(rel));
+/** Whether this is the folder of a Mercurial or Subversion repository. */
+export const isOtherHistory = (rel: string) => OTHER_HISTORY.test(basename(rel));
 /** Whether this is a repository's folder (`.git`), or the one in which git keeps a second working tree's state. */
 const isRepository = (place: string, marks: Marks) =>
   marks.has(join(place, 'HEAD')) && ['config', 'gitdir'].some((name) => marks.has(join(place, name)));
@@ -185,7 +187,7 @@ export async function markAt(folder: string, rel: string, isInRepository: boolea
   const found = lookAt(path);
   if (!found) return '';
   if (found.isSymbolicLink()) return readlink(path);
-  if (found.isDirectory()) return isOther(rel) ? otherCheckoutMark(path) : permissionsOf(path, found);
+  if (found.isDirectory()) return isOtherHistory(rel) ? otherCheckoutMark(path) : permissionsOf(path, found);
   if (!isInRepository) return permissionsOf(path, found);
   if (basename(rel) === 'HEAD') return checkoutMark(dirname(path));
   return `${permissionsOf(path, found)} ${found.size > SMALL ? '' : await sha256File(path)}`;
@@ -196,7 +198,7 @@ export async function savedMark(point: Checkpoint, rel: string, isInRepository: 
   const link = point.links?.find((each) => each.rel === rel);
   if (link) return link.target;
   const folderOrPipe = [...(point.folders ?? []), ...(point.pipes ?? [])].find((each) => each.rel === rel);
-  if (folderOrPipe && !isOther(rel)) return textOf(folderOrPipe);
+  if (folderOrPipe && !isOtherHistory(rel)) return textOf(folderOrPipe);
   const copy = savedCopy(point.id, rel);
   if (isInRepository) return markOfCopy(copy);
   const found = lookAt(copy); // the path of a copy may be too long to exist

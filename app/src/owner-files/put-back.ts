@@ -55,7 +55,7 @@ import { hooksAndInfo, isCheckout, keepingStorage } from './repositories.ts';
 import { ignoreAsSaved } from './repository-back.ts';
 import { sawWrite } from './step-watch.ts';
 import { restoredTogether } from './file-sets.ts';
-import { stagedVersions } from './unstage.ts';
+import { lookAtStaged } from './undo-staging.ts';
 import { bringBackDataOfTree } from './working-trees.ts';
 
 /** How many files are copied at once. Leaves one of Node's four file threads for everything else. */
@@ -219,7 +219,7 @@ async function putBackFiles(
     }),
   );
   const toRemove = files.filter(({ does }) => does === 'remove');
-  const unstage = await stagedVersions(
+  const unstage = await lookAtStaged(
     files.map(({ rel }) => join(folder, rel)),
     { owner_id: point.owner_id, until: point.at_ms },
   );

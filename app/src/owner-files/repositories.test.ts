@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, statSync } from 'node:fs';
+import { chmodSync, existsSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -292,6 +292,7 @@ test.each([
   [STAGED, 'an undo'],
   [STAGED, 'a restore'],
   ['echo b > .gitignore; git rm -q --cached b', 'a restore'],
+  ['echo b > .gitignore; git rm -q --cached b', 'an undo'],
   ['git merge -q --no-commit feature', 'an undo'],
   ['git cherry-pick --no-commit feature; git rev-parse feature > .git/CHERRY_PICK_HEAD', 'an undo'],
 ])('after "%s", the owner’s next commit has nothing of what %s has taken back', async (command, how) => {
@@ -350,13 +351,15 @@ test('the message of a commit that a hook has refused comes back', async () => {
   expect(await restoreProposed(later)).toEqual([]);
 });
 
-test('a version that was only staged comes back as a stash after an agent’s commit', async () => {
+test('a version that was only staged comes back as the last stash after an agent’s commit', async () => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
-  run('echo offer > b; git add b; echo try > b');
+  run('git stash -q -m Newest; echo offer > b; git add b; echo try > b');
+  const stashes = run('git stash list --format=%gs');
   const id = await takePoint();
   await agentRuns(id, `git commit -q -a -m All; git gc -q --prune=now`);
   await restoreProposed(id);
-  expect(run('cat b; git stash show -p')).toMatch(/^try\n.*\+offer\n/s);
+  expect(run('git stash list --format=%gs')).toBe(`${stashes}Staged before an agent’s commit\n`);
+  expect(run('cat b; git stash show -p stash@{2}')).toMatch(/^try\n.*\+offer\n/s);
   expect(await restoreProposed(id)).toEqual([]);
 });
 
@@ -794,6 +797,18 @@ test('a Mercurial or Subversion repository is asked about if the owner worked in
     ['marked/.hg', 'yes'],
     ['site/.svn', 'yes'],
   ]);
+});
+
+test('the answer to an undo names a Subversion repository whose next commit may still delete the file', async () => {
+  const { folder, at } = await makePlace({ 'site/.svn/wc.db': 'files', 'site/license': 'free' });
+  const { id, at_ms } = (await points.before({ folder, reason: 'run_command' }))!;
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const end = await watchStep(folder, who, { id, at_ms });
+  rmSync(at('site/license'));
+  fillFolder(folder, { 'site/.svn/wc.db': 'files to delete' });
+  await end();
+  const changed_together = { names: ['.svn'], count: 1 };
+  expect(await undo(talk, at('site/license'), { force: true })).toMatchObject({ ok: true, changed_together });
 });
 
 test('what an agent has updated from a colleague stays if the owner has worked in that checkout since', async () => {

@@ -33,7 +33,7 @@ import { namesIn, openObjects, type ObjectStore } from './pack-index.ts';
 import { isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
 import { lossesSince, movedByRestores } from './recorded-losses.ts';
 import { checkoutMark, INDEX, PASSING, UNDER_WAY } from './repository-marks.ts';
-import { lacksStaged } from './staged-versions.ts';
+import { lacksStaged } from './stash-staged.ts';
 import { changesSince } from './step-changes.ts';
 import { areSettingsBack, hasNewerBranches, settingsToKeep } from './storage-settings.ts';
 import { fileOfTree, hasOwnFolder } from './working-trees.ts';

@@ -32,7 +32,7 @@ import {
   stepIn,
 } from './repositories.ts';
 import { checkoutMark, filesBelow } from './repository-marks.ts';
-import { lacksStaged, stashStaged } from './staged-versions.ts';
+import { lacksStaged, stashStaged } from './stash-staged.ts';
 import type { ChangedMark, MovedRef } from './step-changes.ts';
 
 /**

@@ -37,19 +37,20 @@ import { restoredTogether } from './file-sets.ts';
 import { placesOfHeld, reconnectOthers, writersOfMoved } from './files-in-use.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { lostRefs } from './lost-refs.ts';
-import { markAt, modeIn } from './marks.ts';
+import { isOtherHistory, markAt, modeIn } from './marks.ts';
 import { otherPlaceOf } from './moved-changes.ts';
 import { isNeeded } from './needed-by-undo.ts';
 import { giveTo, isOwnedSo, showsNoMore } from './other-owners.ts';
 import { removeAsOwner, writeAsOwner } from './owners-write.ts';
 import { inTurn, placeOf, type Whose } from './place-record.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
+import { otherCheckoutMark } from './repository-marks.ts';
 import { isAwayFrom, restorable } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type LostRefs } from './step-changes.ts';
 import { refusal } from './undoable-write.ts';
-import { stagedVersions } from './unstage.ts';
+import { lookAtStaged, trackAgain } from './undo-staging.ts';
 
 const MODE = 0o7777;
 
@@ -113,7 +114,10 @@ async function undoInTurn(whose: Whose, id: string, how: How): Promise<Undone> {
   const found = await otherPlaceOf(file, await changedFiles(whose));
   const other = found && (await asOwnerHadIt(found));
   const answer = other ? await undoMove(file, other, whose, how) : await undoOne(file, whose, how);
-  return answer.ok ? { ...answer, ...(await changedTogether(file, whose)) } : answer;
+  if (!answer.ok) return answer;
+  const others = await changedTogether(file, whose);
+  if (!others.changed_together) await forgetStaged(file, whose);
+  return { ...answer, ...others };
 }
 
 /**
@@ -164,7 +168,7 @@ async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promis
     if (!force) return refusal('changed_since');
   }
   if (!force && (await isNeeded(file, whose))) return { ok: false, reason: 'needed' };
-  const unstage = await stagedVersions([file.place], { owner_id: whose.owner, until: file.began });
+  const unstage = await lookAtStaged([file.place], { owner_id: whose.owner, until: file.began });
   const undoing = file.byProgram ? undoAtOnce(file, whose, how) : undoRows(file, how);
   const answer = await undoing.catch((failure: unknown): Undone => {
     if (failure instanceof ChangedSince) return refusal('changed_since');
@@ -180,18 +184,45 @@ async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promis
   return { ...answer, ways };
 }
 
+/** With the last of its changes, what an agent has only staged is undone too, such as `git rm --cached`. */
+async function forgetStaged({ place }: ChangedFile, { owner, conversation }: Whose) {
+  const [first] = await changesSince(0, (step) => step.conversation_id === conversation);
+  if (first)
+    await trackAgain(place, { owner_id: owner, until: first.at }).catch(({ message }: Error) =>
+      console.error(`files beside ${place} may still be missing in the next commit: ${message}`),
+    );
+}
+
 /**
  * Names the other files that the same agent has changed and that stay so. It may have moved lines between two files, for
- * example, and these are in neither if only one is undone.
+ * example, and these are in neither if only one is undone. The folder of a Mercurial or Subversion repository counts too:
+ * the owner's next commit may still delete what an undo has brought back.
  */
-const changedTogether = async (file: Pick<ChangedFile, 'place' | 'at'>, whose: Whose) =>
-  nameOthers(file, await changedFiles(whose), async (other) => (await differenceOf(other)) !== undefined);
+async function changedTogether(file: Pick<ChangedFile, 'place' | 'at'>, whose: Whose) {
+  const marks = new Map((await marksGiven(whose)).map(({ place, mark }) => [place, mark]));
+  const repositories = [...marks].flatMap(([place, mark]) =>
+    isOtherHistory(place) ? { place, mark, at: file.at } : [],
+  );
+  return nameOthers(file, [...repositories, ...(await changedFiles(whose))], async (other) =>
+    'mark' in other
+      ? (await otherCheckoutMark(other.place)) === other.mark
+      : (await differenceOf(other)) !== undefined,
+  );
+}
+
+/** The marks (`marks.ts`) that a conversation's programs have given to links, folders and files, the oldest first. */
+async function marksGiven({ conversation }: Whose) {
+  const steps = await changesSince(0, (step) => step.conversation_id === conversation);
+  return steps.flatMap(({ folder, marks = [] }) =>
+    marks.map(([rel, mark, was = '']) => ({ place: join(folder, rel), mark, was })),
+  );
+}
 
 /** Names those files first that were changed at nearly the same time. */
-async function nameOthers(
+async function nameOthers<File extends Pick<ChangedFile, 'place' | 'at'>>(
   { place, at }: Pick<ChangedFile, 'place' | 'at'>,
-  files: ChangedFile[],
-  isWanted: (file: ChangedFile) => Promise<boolean>,
+  files: File[],
+  isWanted: (file: File) => Promise<boolean>,
 ): Promise<{ changed_together?: Uncovered }> {
   const names: string[] = [];
   for (const other of files.toSorted((a, b) => Math.abs(a.at - at) - Math.abs(b.at - at))) {
@@ -285,20 +316,14 @@ async function undoLost(path: string, lost: LostRefs[], force: boolean): Promise
  * Puts back the link that stood in the place of a new file: `sed -i`, for example, replaces a link by a file. Returns
  * whether there was one.
  */
-async function takeBackLink(
-  { place, created }: ChangedFile,
-  { owner, conversation }: Whose,
-): Promise<boolean> {
+async function takeBackLink({ place, created }: ChangedFile, whose: Whose): Promise<boolean> {
   if (!created || (await isThere(place))) return false;
-  const steps = await changesSince(0, (step) => step.conversation_id === conversation);
-  const [target] = steps.flatMap(({ folder, marks = [] }) =>
-    marks.flatMap(([rel, , was]) => (join(folder, rel) === place ? (was ?? '') : [])),
-  );
+  const target = (await marksGiven(whose)).find((each) => each.place === place)?.was;
   if (!target || modeIn(target) !== undefined) return false; // a folder or a file
   await symlink(target, place);
   await noteChanges({
     folder: dirname(place),
-    owner_id: owner,
+    owner_id: whose.owner,
     files: [],
     marks: [[basename(place), target]],
   });
@@ -309,15 +334,11 @@ async function takeBackLink(
  * Gives a file its former mode, unless the owner has closed the file to others or made it executable since. If an agent
  * has put a new file in the place of a colleague's, as `mv` does, the new file gets the former account and group too.
  */
-async function takeBackRights({ place, before }: ChangedFile, { owner, conversation }: Whose) {
+async function takeBackRights({ place, before }: ChangedFile, whose: Whose) {
   const earlier = before ? await unlessMissing(lstat(before)) : undefined;
   const present = await unlessMissing(lstat(place));
   if (!earlier || !present?.isFile()) return;
-  const steps = await changesSince(0, (step) => step.conversation_id === conversation);
-  const given = steps.flatMap(({ folder, marks = [] }) =>
-    marks.flatMap(([rel, mark]) => (join(folder, rel) === place ? mark : [])),
-  );
-  const last = given.at(-1);
+  const last = (await marksGiven(whose)).findLast((each) => each.place === place)?.mark;
   const isAgents = last !== undefined && modeIn(last) === (present.mode & MODE);
   const staysSo = !isAgents && showsNoMore(present.mode, earlier.mode);
   const mode = staysSo ? present.mode : earlier.mode;
@@ -335,7 +356,8 @@ async function takeBackRights({ place, before }: ChangedFile, { owner, conversat
   if (list) await giveAttributes(place, { ...(await attributesOf([place])).get(place), [ACCESS_LIST]: list });
   await giveTo(place, owned, attributes);
   const [folder, rel] = [dirname(place), basename(place)];
-  await noteChanges({ folder, owner_id: owner, files: [], marks: [[rel, await markAt(folder, rel, false)]] });
+  const mark = await markAt(folder, rel, false);
+  await noteChanges({ folder, owner_id: whose.owner, files: [], marks: [[rel, mark]] });
 }
 
 /** Undoes the writes to a file, the newest first: a write can't be undone while a later one is in place. */

@@ -4,7 +4,7 @@
  */
 import { dirname, join } from 'node:path';
 import { isThere } from '../foundation/file-errors.ts';
-import { asCommitter, headOf, isAtSameCommit, type TwoStates } from './git-history.ts';
+import { asCommitter, headOf, isAtSameCommit, stashesOf, type TwoStates } from './git-history.ts';
 import { gitIn } from './git.ts';
 
 const MESSAGE = 'Staged before an agent’s commit';
@@ -20,7 +20,8 @@ export async function lacksStaged({ saved, present }: TwoStates): Promise<boolea
   // git can't stash what is staged during a merge with conflicts
   if (!staged.length || staged.some(([, , status]) => status === 'U')) return false;
   const known = new Set<string>();
-  const listed = ['rev-list', '--objects', '--all', '--indexed-objects', '--not', commit];
+  const stashes = (await stashesOf(present)).map(([each]) => each); // git’s option "--all" only means the newest
+  const listed = ['rev-list', '--objects', '--all', '--indexed-objects', ...stashes, '--not', commit];
   const places = staged.map(([, , , name = '']) => join(dirname(saved), name));
   const there = (await Promise.all(places.map(isThere))).flatMap((isOne, at) => (isOne ? places[at]! : []));
   const hashed = ['hash-object', '--no-filters', '--stdin-paths'];
@@ -32,7 +33,7 @@ export async function lacksStaged({ saved, present }: TwoStates): Promise<boolea
   return staged.some(([, version = '']) => !known.has(version));
 }
 
-/** Stores all that was staged as a stash. */
+/** Stores all that was staged as the oldest stash: the owner's next `git stash pop` is for their own newest one. */
 export async function stashStaged({ saved, present }: TwoStates) {
   const { commit } = await headOf(saved);
   const who = await asCommitter(present, commit);
@@ -40,5 +41,9 @@ export async function stashStaged({ saved, present }: TwoStates) {
     (await gitIn(present, [...who, ...args], '', join(saved, 'index'))).trim();
   const commitTree = ['commit-tree', await make('write-tree'), '-m', MESSAGE, '-p', commit];
   const stash = await make(...commitTree, '-p', await make(...commitTree));
-  await gitIn(present, ['stash', 'store', '-q', '-m', MESSAGE, stash]);
+  const others = await stashesOf(present);
+  // git can only add a stash on top, so the others are listed again above it before their earlier places go
+  for (const [each, message] of [[stash, MESSAGE] as const, ...others])
+    await gitIn(present, ['stash', 'store', '-q', '-m', message, each]);
+  for (const _ of others) await gitIn(present, ['stash', 'drop', '-q', `stash@{${others.length + 1}}`]);
 }

@@ -8,10 +8,18 @@ import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { checkoutAround } from '../permissions/repositories-around.ts';
 import { isAtSameCommit } from './git-history.ts';
-import { endEmptied, makeWhole, noLongerTracked, stageAsSaved, stagedAsTheyAre, unstage } from './git.ts';
+import {
+  endEmptied,
+  makeWhole,
+  noLongerTracked,
+  stageAsSaved,
+  stagedAsTheyAre,
+  unstage,
+  type Checkout,
+} from './git.ts';
 import { allPoints, savedCopy } from './point-store.ts';
 import { checkoutMark } from './repository-marks.ts';
-import { noteChanges } from './step-changes.ts';
+import { noteChanges, type ChangedMark } from './step-changes.ts';
 
 /** What a restore has brought back: a file, and all that was staged in a repository; `data` is git's own folder. */
 interface Restore {
@@ -19,15 +27,18 @@ interface Restore {
   hasList(data: string): boolean;
 }
 
+/** When an agent's changes began, and whose files they are. */
+interface Since {
+  owner_id: string;
+  until: number;
+}
+
 /**
  * Call this before files change. `until` is the time of the agent's first change. The returned function takes those
  * versions out of the list that were there then. After a restore, git also tracks the files again that the agent has told
  * it to forget, with `git rm --cached`.
  */
-export async function stagedVersions(
-  places: string[],
-  { owner_id, until }: { owner_id: string; until: number },
-) {
+export async function lookAtStaged(places: string[], since: Since) {
   const checkouts = new Map<string, { tree: string; names: string[] }>();
   for (const place of places) {
     const { tree, data } = checkoutAround(dirname(place));
@@ -36,29 +47,39 @@ export async function stagedVersions(
     if (checkouts.has(data)) checkouts.get(data)!.names.push(name);
     else checkouts.set(data, { tree, names: [name] });
   }
-  const staged: { tree: string; data: string; names: string[] }[] = [];
+  const staged: { checkout: Checkout; names: string[] }[] = [];
   for (const [data, { tree, names }] of checkouts) {
     // git can't tell if there is no commit yet, for example
     const known = new Set(await stagedAsTheyAre({ tree, data }).catch(() => []));
-    staged.push({ tree, data, names: names.filter((name) => known.has(name)) });
+    staged.push({ checkout: { tree, data }, names: names.filter((name) => known.has(name)) });
   }
   return async (restore?: Restore) => {
-    for (const { tree, data, names } of staged) {
-      if (restore?.hasList(data)) continue;
-      const back = names.filter((name) => !restore || restore.hasFile(join(tree, name)));
-      const saved = await savedState(data, until);
-      if (restore && saved) back.push(...(await noLongerTracked({ tree, data })));
-      if (!back.length) continue;
-      const was = await checkoutMark(data);
-      if (saved) await stageAsSaved({ saved, present: data }, back);
-      else await unstage({ tree, data }, back);
-      if (saved) await endEmptied({ saved, present: data });
-      const head = relative(tree, join(data, 'HEAD'));
-      // noted like an agent's change, so that what the owner has staged still counts as the owner's
-      const marks: [string, string, string][] = [[head, await checkoutMark(data), was]];
-      await noteChanges({ folder: tree, owner_id, conversation_id: '', files: [], marks });
+    for (const { checkout, names } of staged) {
+      if (restore?.hasList(checkout.data)) continue;
+      const back = names.filter((name) => !restore || restore.hasFile(join(checkout.tree, name)));
+      await takeBack(checkout, back, since, restore !== undefined);
     }
   };
+}
+
+/** Lets git track the files again that an agent has told it to forget, in the checkout around the file `place`. */
+export async function trackAgain(place: string, since: Since) {
+  const checkout = checkoutAround(dirname(place));
+  if (checkout.tree) await takeBack(checkout, [], since, true);
+}
+
+async function takeBack(checkout: Checkout, names: string[], { owner_id, until }: Since, tracks: boolean) {
+  const { tree, data } = checkout;
+  const saved = await savedState(data, until);
+  const back = [...names, ...(tracks && saved ? await noLongerTracked(checkout) : [])];
+  if (!back.length) return;
+  const was = await checkoutMark(data);
+  if (saved) await stageAsSaved({ saved, present: data }, back);
+  else await unstage(checkout, back);
+  if (saved) await endEmptied(saved, checkout);
+  // noted like an agent's change, so that what the owner has staged still counts as the owner's
+  const marks: ChangedMark[] = [[relative(tree, join(data, 'HEAD')), await checkoutMark(data), was]];
+  await noteChanges({ folder: tree, owner_id, conversation_id: '', files: [], marks });
 }
 
 /**
