@@ -1,5 +1,6 @@
 // Writes a temporary file and renames it, so that the path has the old content or the whole new one, never a part. Only
 // a file of another account is changed in place.
+import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
@@ -191,6 +192,17 @@ export async function flushFile(path: string) {
   } finally {
     await file?.close();
   }
+}
+
+/**
+ * Begins to put all that was written to the disk of `path` safe from a power cut, which takes much less than `flushFile`
+ * for each of many files. Does nothing on Windows.
+ */
+export function flushDisk(path: string) {
+  if (process.platform === 'win32') return;
+  execFile('sync', process.platform === 'linux' ? ['-f', path] : [], (failure) => {
+    if (failure) console.error(`new files may not outlast a power cut: ${failure.message}`);
+  });
 }
 
 async function writeNew(path: string, data: string | Uint8Array, like: Stats | undefined) {

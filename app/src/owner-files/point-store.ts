@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import { atomicWrite } from '../foundation/atomic-write.ts';
+import { atomicWrite, flushDisk } from '../foundation/atomic-write.ts';
 import { entriesOf, lstat, readFile, rm, writeFile } from '../foundation/exact-names.ts';
 import type { Attributes } from '../foundation/file-attributes.ts';
 import { isThere } from '../foundation/file-errors.ts';
@@ -180,6 +180,7 @@ async function laterCopies(id: string): Promise<Stats[]> {
 /** Writes a restore point's record. Call this last: a point without a record doesn't exist. */
 export async function writePoint(point: Checkpoint): Promise<Checkpoint> {
   await atomicWrite(recordOf(point.id), JSON.stringify(point, null, 2), { overwrite: true });
+  flushDisk(home); // an agent may delete the files next, and after a power cut the copies would be empty
   summaries.set(point.id, summaryOf(point));
   return point;
 }
