@@ -41,6 +41,7 @@ const KNOWN_AS = new Map([
   ['gnome-text-edit', 'Text Editor'],
   ['code', 'Visual Studio Code'],
 ]);
+const INSTALLED = /^\/usr\/(?:local\/)?bin\/([^/]+)$/;
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
 /** The device that a program has open if it provides a disk, such as an encrypted folder. */
 const PROVIDES_DISK = '/dev/fuse';
@@ -318,7 +319,9 @@ const placesOf = (pid: string) => pathsAt(pid)('cwd');
 /** The program's name for the owner. */
 function nameOf(pid: string): string {
   if (isOfImage(pid)) return shownAt(pid);
-  const name = readQuietly(`/proc/${pid}/comm`).trim();
+  // the process of an installed script may have the name of its interpreter, or of a thread, as calibre's has
+  const [, script = ''] = readQuietly(`/proc/${pid}/cmdline`).split('\0');
+  const name = INSTALLED.exec(script)?.[1] ?? readQuietly(`/proc/${pid}/comm`).trim();
   return KNOWN_AS.get(name) ?? name;
 }
 

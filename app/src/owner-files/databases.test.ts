@@ -335,6 +335,19 @@ function ordersIn(folder: string, name = 'shop.db'): string {
   return execFileSync('/usr/bin/python3', ['-c', read, name], { cwd: folder, encoding: 'utf8' }).trim();
 }
 
+test.runIf(hasPython && process.platform === 'linux')(
+  'the owner is told to open a restored database anew in a program that may have kept its rows',
+  async () => {
+    const { folder } = await makePlace({});
+    await startShop(folder);
+    const point = await points.before({ folder, reason: 'run_command' });
+    const empty = `import sqlite3; sqlite3.connect('shop.db').executescript('DELETE FROM orders')`;
+    execFileSync('/usr/bin/python3', ['-c', empty], { cwd: folder });
+    const open_anew = { programs: ['python3'], names: ['shop.db'], count: 1 };
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true, came_back: 1, open_anew });
+  },
+);
+
 /** Takes orders as fast as it can, doesn't wait for locks, and says in the end how many orders have failed. */
 const BUSY_SHOP = `
 import select, sqlite3, sys

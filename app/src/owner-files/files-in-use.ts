@@ -179,12 +179,18 @@ export async function inUse(
 
 /**
  * In which programs the owner has to open restored files anew. A program that was started with a file may have kept its
- * earlier text without having the file open, and would write that back at its next save.
+ * earlier text without having the file open, and would write that back at its next save. One that has a database open,
+ * such as calibre, may have kept its earlier rows, and would give new ones the wrong authors.
  */
 export async function toOpenAnew(folder: string, rels: string[]): Promise<InUse | undefined> {
   const places = new Map(rels.map((rel) => [join(folder, rel), rel]));
-  const found = await startedWith([...places.keys()]);
-  return summed(new Map([...found].map(([place, programs]) => [places.get(place)!, programs])));
+  const databases: string[] = [];
+  for (const place of places.keys()) if (await isDatabase(place)) databases.push(place);
+  const found = new Map<string, string[]>();
+  for (const programs of [await startedWith([...places.keys()]), await ownersWriters(databases)])
+    for (const [place, names] of programs)
+      found.set(places.get(place)!, [...(found.get(places.get(place)!) ?? []), ...names]);
+  return summed(found);
 }
 
 /**
