@@ -337,6 +337,16 @@ test('a branch on which the owner was just before an agent’s command doesn’t
   expect(planned.find(({ rel }) => rel === 'c')).toMatchObject({ yours: 'maybe', isNeeded: true });
 });
 
+test('hooks run again after an agent has given all files the usual permissions', async () => {
+  const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+  run('cd .git; chmod 600 config; touch hooks/pre-commit hooks/pre-push; chmod 750 hooks/pre-*');
+  const id = await takePoint();
+  await agentRuns(id, 'find . -type f -exec chmod 644 {} +');
+  run('chmod 600 .git/hooks/pre-push');
+  await restoreProposed(id);
+  expect(run('cd .git; stat -c %a config hooks/pre-commit hooks/pre-push')).toBe('600\n750\n600\n');
+});
+
 test('the message of a commit that a hook has refused comes back', async () => {
   const { run, takePoint, restoreProposed, agentRuns } = await setUp();
   run('printf "#!/bin/sh\ngrep -q Fixes \\$1" > .git/hooks/commit-msg; chmod +x .git/hooks/commit-msg');

@@ -29,8 +29,9 @@ import {
   type TwoStates,
 } from './git-history.ts';
 import { gitIn, ignoredBack, makeWhole, type Order } from './git.ts';
+import { isOwnedSo } from './other-owners.ts';
 import { namesIn, openObjects, type ObjectStore } from './pack-index.ts';
-import { isOfUndo, savedCopy, type Difference, type Saved } from './point-store.ts';
+import { isOfUndo, ownedAs, savedCopy, type Difference, type Saved } from './point-store.ts';
 import { lossesSince, movedByRestores } from './recorded-losses.ts';
 import { checkoutMark, INDEX, PASSING, UNDER_WAY } from './repository-marks.ts';
 import { lacksStaged } from './stash-staged.ts';
@@ -113,7 +114,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
     Object.assign(repository, await knownSince(saved, repository));
     // what couldn't be read when the point was taken may have been there, and what can't be read now may be as it was
     const isUnclear = repositoryAmong([...(saved.point.excluded ?? []), ...closed]);
-    const settings = (await settingsThatDiffer(repository)).filter(
+    const settings = (await settingsThatDiffer(repository, saved.point)).filter(
       (each) => each.does !== 'remove' || !isUnclear(each.rel),
     );
     // the restore names the repository as failed
@@ -376,8 +377,8 @@ async function isReadable(present: string): Promise<boolean> {
   );
 }
 
-async function settingsThatDiffer(repository: Repository): Promise<Difference[]> {
-  const { rel, files, present } = repository;
+async function settingsThatDiffer(repository: Repository, point: Saved['point']): Promise<Difference[]> {
+  const { rel, files, present, saved } = repository;
   const differences: Difference[] = [];
   if (!isGit(repository) && files[0] !== '') return differences;
   for (const file of files) {
@@ -386,7 +387,12 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     if (!tree && (PASSING.test(file) || HISTORY.test(file) || UNDER_WAY.test(file))) continue;
     if (file === MESSAGE && (await isCommitted(repository))) continue;
     const state = await compare(repository, file);
-    if (state === 'same') continue;
+    if (state === 'same') {
+      if (file.endsWith('.sample')) continue;
+      // git skips a hook that isn't executable
+      const owned = ownedAs(point, join(rel, file), await stat(join(saved, file)));
+      if (isOwnedSo(owned, await stat(join(present, file)))) continue;
+    }
     if (state === 'changed' && file === SETTINGS && canAsk(repository) && (await areSettingsBack(repository)))
       continue;
     if (state === 'changed' && !file && (await hasOwnFolder(repository))) continue;
