@@ -49,11 +49,25 @@ const common = {
   target: ['es2023'],
 };
 
+/**
+ * Leaves out what the app doesn't use of the package `x11`: a server, and most extensions. The app would read this half
+ * of the package at every start.
+ */
+const usedOfX11 = {
+  name: 'used-of-x11',
+  setup: ({ onResolve }) =>
+    onResolve({ filter: /^\.\/(xserver$|ext\/)/ }, ({ path, importer }) =>
+      /[\\/]node_modules[\\/]x11[\\/]/.test(importer) && !/big-requests|fixes|randr|xtest/.test(path)
+        ? { external: true }
+        : null,
+    ),
+};
+
 /** Options for Node programs. Packages that need their own files at run time aren't bundled. */
 const nodePrograms = {
   ...common,
   platform: 'node',
-  plugins: [onlyItsWords],
+  plugins: [onlyItsWords, usedOfX11],
   splitting: true, // late imports become files of their own, which aren't read at the start
   format: 'esm',
   target: ['node20'],
