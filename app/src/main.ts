@@ -140,7 +140,6 @@ export async function start({
   openSessionSecret(app.folder('profile'), await secrets, apiBase);
   openRegister(registerFile(app.folder('profile'), await secrets));
   openMessages(app.folder('profile'), await secrets);
-  void askForFirstView();
 
   try {
     await app.ready();
@@ -301,6 +300,7 @@ async function appear(
     ['main window', () => createWindow({ hidden })],
   ]);
   await endOfTurn(); // the browser gets the request for the window now, and creates it during the next steps
+  void askForFirstView();
   takeSteps([
     ['tray', createTray],
     ['shortcut', registerLauncherKeys],
