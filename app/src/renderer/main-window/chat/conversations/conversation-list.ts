@@ -55,13 +55,19 @@ export const listedConversation = (id: string) => listedConversations().find((co
 export const wantedTitle = (id: string) =>
   sentChanges().titles.get(id) ?? listedConversation(id)?.title ?? '';
 
-/** Reads the open agent's newest conversations, newest first, and keeps them in the window's state. */
-export async function readConversations(): Promise<ConversationSummary[]> {
+export const askForConversations = (agentId = place.agentId) =>
+  qv2OfOpenBusiness().listConversations(agentId);
+
+/**
+ * Reads the open agent's newest conversations, newest first, and keeps them in the window's state. `answer` is that to a
+ * request that was just sent.
+ */
+export async function readConversations(answer = askForConversations()): Promise<ConversationSummary[]> {
   const here = stillHere('agent');
   const { changesAnswered, beginRead, readMarks } = sentChanges();
   const isNews = beginRead();
   const known = readMarks.filter(({ isAnswered }) => isAnswered);
-  const conversations = (await qv2OfOpenBusiness().listConversations(place.agentId)).conversations ?? [];
+  const conversations = (await answer).conversations ?? [];
   const marked = readMarks.filter((mark) => !known.includes(mark));
   for (const conv of conversations) if (marked.some(({ id }) => id === conv.id)) conv.unread = false;
   if (!here()) return conversations;

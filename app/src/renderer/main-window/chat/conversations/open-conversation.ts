@@ -18,7 +18,7 @@ import { state } from '../../ground/window-state.ts';
 import { begunWith, drafts, nextNew } from '../composer/index.ts';
 import { restoreActiveRun } from '../run/index.ts';
 import { renderChatFailure, renderChatLoading, renderStart, transcript } from '../transcript/index.ts';
-import { readConversations } from './conversation-list.ts';
+import { askForConversations, readConversations } from './conversation-list.ts';
 import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
 /**
@@ -44,12 +44,17 @@ export function loadIntoChat(agentId: string, conversationId = ''): Promise<void
 async function load(agentId: string, conversationId: string, isListFresh: boolean): Promise<void> {
   // a conversation begun by the last message is the newest, even if no list contains this conversation yet
   const conversation = conversationId || (drafts.hasUnsentNewConversation(agentId) ? '' : begunWith(agentId));
+  if (isBegun(conversation)) {
+    moveTo(agentId, conversation);
+    return paintStart();
+  }
+  // asked first, so that the answer arrives while the agent is being drawn
+  const listed = isListFresh && conversationId ? undefined : askForConversations(agentId);
   moveTo(agentId, conversation);
-  if (isBegun(conversation)) return paintStart();
   renderChatLoading();
-  if (!conversationId && !drafts.hasBegunNew()) return openNewest();
+  if (listed && !conversationId && !drafts.hasBegunNew()) return openNewest(listed);
   // read the list for its unread marks; the messages don't wait for it, and the panel reads it again when it opens
-  if (!isListFresh) readConversations().catch(() => {});
+  if (listed) readConversations(listed).catch(() => {});
   if (!conversationId) return paintStart();
   return readAndPaint();
 }
@@ -130,13 +135,13 @@ export function leaveArchived(takesFocus: boolean) {
   if (takesFocus) $('input').focus();
 }
 
-async function openNewest() {
+async function openNewest(answer: ReturnType<typeof askForConversations>) {
   const began = performance.now();
   const visit = stillHere('conversation');
   // if the owner sends a message while the list is being read, `send-text.ts` decides which conversation opens
   const here = () => visit() && !conversationKey();
   try {
-    const listed = readConversations();
+    const listed = readConversations(answer);
     seekNewest(
       place.agentId,
       listed.then(([newest]) => newest?.id ?? ''),

@@ -15,6 +15,7 @@ export function farAway(scroller: HTMLElement, list: ReturnType<typeof messageLi
   const isAway = (stretch: Stretch) => !stretch.rows().length;
 
   function settle() {
+    if (!list.older().length) return;
     const { top, bottom, height } = scroller.getBoundingClientRect();
     if (!height) return; // the transcript is hidden, so nothing has a position
     const distanceOf = (stretch: Stretch) => {
