@@ -52,7 +52,7 @@ test('the menu of businesses stays open when the business chosen before opens', 
 test('if the businesses can’t be read, the owner can try again, and isn’t shown the sign-in form', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
-  platform.answer('GET /api/agents/businesses', { status: 503, times: 1 });
+  platform.answer('GET /api/agents/businesses', { status: 503, times: 2 });
   await page.evaluate(() => location.reload());
 
   await app.text('#business-switcher [role=alert]').toContain('is having trouble');

@@ -2,6 +2,7 @@
 import { businessChanged } from '../foundation/event-hub.ts';
 import { apiBase } from '../platform/address.ts';
 import { api } from '../platform/client.ts';
+import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import type { Method } from '../shared/records/screen.ts';
 import {
@@ -43,6 +44,7 @@ export async function addBusiness(name: string): Promise<Business> {
 }
 
 export async function listBusinesses({ early = false } = {}): Promise<BusinessList> {
+  if (!loadSessionSecret()) throw new Error('sign_in_required');
   const options = { headers: wholeAccount, early };
   const answer = await api<Omit<BusinessList, 'selected'>>('GET', ALL, undefined, options);
   known = new Set(answer.businesses?.map(({ id }) => id));

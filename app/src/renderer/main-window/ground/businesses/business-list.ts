@@ -1,4 +1,4 @@
-import { MAIN_BUSINESS, type Business } from '../../../../shared/records/basics.ts';
+import { MAIN_BUSINESS, type Business, type BusinessList } from '../../../../shared/records/basics.ts';
 import { tellBusinessOpened } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
@@ -9,10 +9,13 @@ import { markSwitching, paintFailedRead, paintReading, paintSwitcher, saySwitchF
 
 let openAgents: () => Promise<void>;
 let lastSwitch = Promise.resolve();
+/** The answer to the first request, which is sent before the page knows whether anybody is signed in. */
+let early: Promise<BusinessList | undefined> | undefined;
 
 /** Starts to read the businesses. `openAgents` loads the agents of a business that was just opened. */
 export function startBusinesses(given: { openAgents: () => Promise<void> }) {
   openAgents = given.openAgents;
+  early = qv2.businessList().catch(() => undefined); // if it fails, the list is asked for again
   whenSignedIn(loadBusinesses, { afterMainView: true });
   window.addEventListener('desktop-run-ended', () => {
     rereadBusinesses().catch((failure) => console.error('The businesses were not read again', failure));
@@ -24,7 +27,9 @@ async function loadBusinesses(): Promise<void> {
   businesses.ready = false;
   paintReading();
   try {
-    const { businesses: items = [], selected } = await qv2.businessList();
+    const known = await early;
+    early = undefined;
+    const { businesses: items = [], selected } = known ?? (await qv2.businessList());
     const open = items.find(({ id }) => id === selected) ?? items[0];
     // the main process sends the id of the open business with every call, so it has to know which one this is
     if (open && open.id !== selected) await qv2.businessSelect(open.id);
