@@ -20,8 +20,11 @@ export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   /** Links in repositories, such as hooks that lead to a file of the project. They come after the repositories. */
   const inRepositories: Difference[] = [];
   for (const { rel, target } of links)
-    if ((await targetAt(join(saved.folder, rel))) !== target)
-      (repositoryOf(rel) ? inRepositories : differences).push({ rel, does: 'recreate' });
+    if ((await targetAt(join(saved.folder, rel))) !== target) {
+      const isBegunAnew = Boolean(repositoryOf(rel)) && (await isThere(join(saved.folder, rel, 'HEAD')));
+      const difference: Difference = { rel, does: 'recreate', ...(isBegunAnew && { isBegunAnew }) };
+      (repositoryOf(rel) ? inRepositories : differences).push(difference);
+    }
   const others = [...empty_folders.filter((rel) => !repositoryOf(rel)), ...pipes.map(({ rel }) => rel)];
   for (const rel of others)
     if (!(await isThere(join(saved.folder, rel)))) differences.push({ rel, does: 'recreate' });
@@ -67,8 +70,8 @@ async function bringBackLink({ point, folder }: Saved, { rel, target, mtimeMs }:
   const path = join(folder, rel);
   if ((await targetAt(path)) === target) return;
   const present = await unlessMissing(lstat(path));
-  if (present?.isDirectory())
-    await rmdir(path); // fails unless the folder is empty
+  // a new repository, or its samples of hooks, may stand where the link was; any other folder must be empty
+  if (present?.isDirectory()) await (repositoryAmong(point.repositories)(rel) ? discard(path) : rmdir(path));
   else if (present) await discard(path);
   await makeFolder(point, dirname(path));
   await symlink(target, path);

@@ -727,24 +727,34 @@ test('a project that an agent has cloned or renamed stays as a whole once the ow
   expect(asked.filter((rel) => rel.startsWith('other'))).toEqual([]);
 });
 
+const ANEW = `rm -rf .git; git init -q; git add a; git ${COMMIT} New`;
+
 test.each([
-  `rm -rf .git; git init -q; git add a; git ${COMMIT} New`,
-  'git init -q --separate-git-dir moved.git',
-])('a repository is asked about once the owner has committed there after "%s"', async (command) => {
-  const { folder, run, takePoint } = await setUp();
-  const id = await takePoint();
-  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
-  const end = await watchStep(folder, who, { id, at_ms: Date.now() });
-  run(command);
-  await end();
-  const planned = async () => {
-    const plan = await points.preview(id);
-    return plan.ok && plan.files.find(({ rel }) => rel === '.git')?.yours;
-  };
-  expect(await planned()).toBeUndefined();
-  run(`git ${COMMIT} "By the owner"`);
-  expect(await planned()).toBe('yes');
-});
+  [ANEW, 'a folder'],
+  ['git init -q --separate-git-dir moved.git', 'a folder'],
+  [ANEW, 'a link'],
+])(
+  'a repository is asked about once the owner has committed there after "%s" (it was %s)',
+  async (command, was) => {
+    const { folder, run, takePoint } = await setUp();
+    if (was === 'a link') run('mv .git ../shop.git; ln -s ../shop.git .git');
+    const before = run('git log --format=%s');
+    const id = await takePoint();
+    const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+    const end = await watchStep(folder, who, { id, at_ms: Date.now() });
+    run(command);
+    await end();
+    const planned = async () => {
+      const plan = await points.preview(id);
+      return plan.ok && plan.files.find(({ rel }) => rel === '.git')?.yours;
+    };
+    expect(await planned()).toBeUndefined();
+    run(`git ${COMMIT} "By the owner"`);
+    expect(await planned()).toBe('yes');
+    expect(await points.restore(id)).toMatchObject({ ok: true });
+    expect(run('git log --format=%s')).toContain(before);
+  },
+);
 
 test.each([
   'rm -r .hg/store',
