@@ -39,8 +39,9 @@ async function withRunsAtWork<Answer extends RestorePreview | RestoreResult | Re
 }
 
 const readConfirmed = (files: unknown): ConfirmedFile[] =>
-  asRecords(files).map(({ rel, seen, keep }) => ({
+  asRecords(files).map(({ rel, seen, yours, keep }) => ({
     rel: textOrJson(rel),
     seen: textOrJson(seen),
+    ...((yours === 'yes' || yours === 'maybe') && { yours }),
     ...(keep === true && { keep }),
   }));

@@ -131,6 +131,23 @@ test.runIf(hasPython)('old orders come back although a new one comes in before t
   expect(await order()).toBe('rolls,cake');
 });
 
+test.runIf(hasPython)(
+  'an order that comes in before the click stays if the question had only an agent’s change',
+  async () => {
+    const { folder, sql, order } = await openShop('DELETE');
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    sql('DELETE FROM orders');
+    await end?.();
+    const [point] = await points.list();
+    const plan = await points.preview(point!.id);
+    const files = plan.ok ? plan.files : [];
+    expect(files).toEqual([{ rel: 'shop.db', does: 'replace', seen: expect.any(String) }]);
+    await order('rolls');
+    expect(await points.restore(point!.id, files)).toMatchObject({ came_back: 0, changed: ['shop.db'] });
+    expect(await order()).toBe('rolls');
+  },
+);
+
 test.runIf(hasPython)('"Changes" shows one file, and undoes it below its program', async () => {
   const { folder, sql, order } = await openShop('WAL');
   const { id, at_ms } = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();

@@ -173,8 +173,7 @@ async function putBackFiles(
    * shop in use always gets orders between the preview and the restore.
    */
   async function isHeldByUndo(rel: string): Promise<boolean> {
-    if (!undoPoint || !databases.has(rel) || !files.some((file) => file.rel === rel && file.yours))
-      return false;
+    if (!undoPoint || !databases.has(rel) || !agreed?.get(rel)?.yours) return false;
     return (await isSameDatabase(savedCopy(undoPoint.id, rel), join(folder, rel), point.id)) === true;
   }
 

@@ -108,8 +108,8 @@ export interface InUse {
   count: number;
 }
 
-/** The owner's decision about one file of the preview. */
-export interface ConfirmedFile extends Pick<PlannedFile, 'rel' | 'seen'> {
+/** The owner's decision about one file of the preview, with what that said about the file. */
+export interface ConfirmedFile extends Pick<PlannedFile, 'rel' | 'seen' | 'yours'> {
   /** Set if the restore should leave the file as it is. */
   keep?: true;
 }

@@ -106,8 +106,8 @@ async function ask(preview: RestorePreview, chosen?: Set<string>): Promise<Confi
   });
   if (!agrees) return undefined;
   return files.map((file) => {
-    const { rel, seen } = file;
-    return { rel, seen, ...(!ticks.get(file)?.checked && { keep: true }) };
+    const { rel, seen, yours } = file;
+    return { rel, seen, ...(yours && { yours }), ...(!ticks.get(file)?.checked && { keep: true }) };
   });
 }
 
