@@ -143,6 +143,27 @@ test('undoing one conversation’s change keeps another’s on its list, and wha
   expect(readFolder(folder)).toEqual({ list: 'rye, by Maya, by the owner' });
 });
 
+test('what the owner has undone stays so when a restore takes another conversation’s changes back', async () => {
+  const saved = { notes: 'neck reset, 12 hours', list: 'rye', prices: 'rye 10' };
+  const { folder, at } = await makePlace(saved);
+  await agentWrites(at('notes'), 'repaired');
+  await agentWrites(at('made'), 'new');
+  await agentRuns(folder, () => fillFolder(folder, { list: 'oat' }));
+  const other = { run_id: 'other run', conversation_id: 'another' };
+  await agentRuns(folder, () => fillFolder(folder, { prices: 'rye 12' }), other);
+  const [point] = await list();
+  const [, , , write] = await log.list();
+  expect(await undoRow(write!.id)).toMatchObject({ ok: true, restored: 'previous' });
+  for (const name of ['made', 'list']) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
+  const plan = await preview(point!.id);
+  expect(plan.ok && plan.files.map(({ rel, yours = '' }) => `${rel} ${yours}`)).toEqual([
+    'list yes',
+    'made yes',
+    'notes yes',
+    'prices ',
+  ]);
+});
+
 test.each([
   ['in a conversation', 'talk'],
   ['in the run of a trigger', ''],

@@ -12,6 +12,8 @@ export interface Version {
   copy?: string | undefined;
   /** Whether this version contains work of the owner that is newer than the restore point. */
   yours?: 'yes' | 'maybe' | undefined;
+  /** The owner has only undone an agent's change. */
+  isUndone?: boolean;
   /**
    * The path of a copy of the owner's newer work, if an agent deleted this work before the version was made; otherwise
    * empty.

@@ -118,7 +118,8 @@ async function changesBeside(target: Restorable, known: ToUndo[]): Promise<Chang
     if (isKnown.has(present) || !isSince(point, times.get(rel) ?? Infinity)) continue;
     const saved = isSaved.has(rel) ? savedCopy(point.id, rel) : '';
     const does = !saved ? 'remove' : times.has(rel) ? 'replace' : 'recreate';
-    if (!saved || (await owners.of(present, saved)).yours) found.push({ does, present, saved });
+    const { yours, isUndone } = saved ? await owners.of(present, saved) : {};
+    if (!saved || (yours && !isUndone)) found.push({ does, present, saved });
   }
   return found;
 }

@@ -44,6 +44,8 @@ interface Change {
   beside: boolean;
   /** The owner restored the file or undid a change to it. */
   isBack: boolean;
+  /** Set if the owner undid a change to this file by itself. */
+  undone?: FileChange['undone'] | undefined;
   /** The file was deleted or replaced while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
   /** See `FileChange`. */
@@ -57,7 +59,10 @@ interface Change {
   mode?: number | undefined;
 }
 
-export interface OwnersWork extends Pick<Version, 'yours' | 'deleted' | 'isUnsure' | 'owners' | 'isMixed'> {
+export interface OwnersWork extends Pick<
+  Version,
+  'yours' | 'isUndone' | 'deleted' | 'isUnsure' | 'owners' | 'isMixed'
+> {
   /**
    * Copies of all work that the owner did under this name after the restore point and that agents then changed, deleted
    * or only moved away.
@@ -171,8 +176,9 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       ?.some(({ was, now, ...step }) => !was.state && now.state && step.at <= at);
     if (created_new && answer === BROUGHT && isNoted) continue;
     const was = created_new ? { state: null } : { digest: sha256_before, copy: backup_path };
-    const mode = created_new && answer !== 'undo' ? await modeOfNewFiles() : undefined;
-    const how = { beside: false, isBack: answer === 'undo', mode };
+    const isUndo = answer === 'undo';
+    const mode = created_new && !isUndo ? await modeOfNewFiles() : undefined;
+    const how = { beside: false, isBack: isUndo, ...(isUndo && { undone: true as const }), mode };
     note(resolved_path, { at, was, now: removed ? { state: null } : { digest: sha256_after }, ...how });
   }
 
@@ -292,7 +298,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       version.state !== null ? versionAmong(known, version) : left.state === null ? left : undefined;
     const all = inOrder(place);
     const count = found ? await countUntilCutOff(all, place, found.ctimeMs) : 0;
-    for (const { was, now, beside, isBack, wasOpen, rest, held, wasWritten } of all.slice(
+    for (const { was, now, beside, isBack, undone, wasOpen, rest, held, wasWritten } of all.slice(
       0,
       count || Infinity,
     )) {
@@ -310,9 +316,10 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         isMixed = false;
         if (!before) replaced.push(was);
         const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
-        // the file is back in a version from before the restore point, or in one to which a program wrote after the
-        // file was deleted
-        left = isKnown ?? { ...now, yours: before?.deleted && now.state ? 'yes' : undefined };
+        // The file is back in a version from before the restore point, or in one to which a program wrote after the file
+        // was deleted. If the owner has undone this one change, a restore of others doesn't take that back.
+        const isOwners = undone || (before?.deleted && now.state);
+        left = isKnown ?? { ...now, yours: isOwners ? 'yes' : undefined, isUndone: Boolean(undone) };
         if (!isKnown) known.push(left);
         continue;
       }

@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { copyWithTime } from '../foundation/atomic-write.ts';
+import { copyWithTime, flushDisk } from '../foundation/atomic-write.ts';
 import { chmod, isTextName, lstat, lstatIfThere, mkdir, rm, symlink } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
@@ -79,6 +79,7 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
         places[placeKey(whose)] = { ...place, copy };
         delete unfinished?.[path];
       });
+      flushDisk(path); // after a power cut, files would be empty here, and then count as changed
       return copy;
     } catch (failure) {
       await clearUnfinished(path, folder);
