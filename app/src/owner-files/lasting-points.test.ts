@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, readFileSync, rmSync, truncateSync, utimesSync, type StatsFs } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  type StatsFs,
+} from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
@@ -56,6 +65,24 @@ test('what the owner writes beside a film that is too large to be saved is saved
   const [newest] = await list();
   await restore(newest!.id);
   expect(readFolder(folder)).toMatchObject({ speech: 'two hours of work' });
+});
+
+test('what an agent wrote over comes back also after the owner has worked beside a long task', async () => {
+  const { folder, at } = await makePlace({ letter: 'Dear', list: '' });
+  async function run(work: () => void) {
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    work();
+    await end?.();
+  }
+  await run(() => fillFolder(folder, { log: 'begun' }));
+  fillFolder(folder, { letter: 'Dear, as agreed' });
+  await run(() => fillFolder(folder, { letter: 'Hello' }));
+  for (let count = 0; count < 11; count++) {
+    appendFileSync(at('list'), 'x');
+    await run(() => appendFileSync(at('log'), 'x'));
+  }
+  await restore((await list()).at(-1)!.id);
+  expect(readFolder(folder)).toMatchObject({ letter: 'Dear, as agreed' });
 });
 
 test('films that an agent deleted are not pushed out by copies of those that are still there', async () => {

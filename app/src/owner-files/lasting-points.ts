@@ -19,11 +19,6 @@ import {
 const KEPT_MS = 7 * DAY_MS;
 /** A restore point since which no agent has changed anything is kept only while it is among this many newest points. */
 const MOST_UNCHANGED = 40;
-/**
- * A run takes a further restore point of a folder if the owner has worked there meanwhile. This many of these points
- * are kept, for all runs together.
- */
-const MOST_AGAIN = 10;
 /** How many files all points may hold together: each takes up a name on the disk, even if the points share its copy. */
 const MOST_FILES = 800_000;
 /** For this long after the owner was asked about a restore, none of the restore points of that moment is deleted. */
@@ -62,10 +57,8 @@ export async function removeOldPoints() {
 export async function sweepPoints(needed: ReadonlySet<string>) {
   await removeOldPoints();
   const points = await allPoints();
-  const again = points.filter((point) => point.again).slice(MOST_AGAIN);
   const lasting = points.filter(
-    (point, at) =>
-      !needed.has(point.id) && !again.includes(point) && (at < MOST_UNCHANGED || holdsWork(point)),
+    (point, at) => !needed.has(point.id) && (at < MOST_UNCHANGED || holdsWork(point)),
   );
   const kept = new Set([...(await fitting(byValue(lasting))).map(({ id }) => id), ...needed]);
   for (const { id } of points) if (!kept.has(id) && mayBeRemoved(id)) await removePoint(id);
@@ -77,13 +70,17 @@ export const holdsWork = (point: CheckpointSummary) => point.covered && !isUncha
 const isPast = (time: number) => Date.now() - time > KEPT_MS;
 const takenAt = (id: string) => parseInt(id.slice('cp_'.length), 36);
 
-/** Puts the newest and the oldest point of each folder that agents have changed first, and unneeded ones last. */
+/**
+ * Puts the newest and the oldest point of each folder that agents have changed first, and unneeded ones last. Before
+ * these come the further points of a run, since it takes one for each command before which the owner has worked there.
+ */
 function byValue(points: CheckpointSummary[]): CheckpointSummary[] {
   const worthy = points.filter(holdsWork);
   const byFolder = (all: CheckpointSummary[]) =>
     new Map(all.map((point) => [join(point.folder, point.only ?? ''), point]));
   const ends = new Set([...byFolder(worthy).values(), ...byFolder(worthy.toReversed()).values()]);
-  const rankOf = (point: CheckpointSummary) => (ends.has(point) ? 0 : holdsWork(point) ? 1 : 2);
+  const rankOf = (point: CheckpointSummary) =>
+    ends.has(point) ? 0 : !holdsWork(point) ? 3 : point.again ? 2 : 1;
   return points.toSorted((a, b) => rankOf(a) - rankOf(b));
 }
 
