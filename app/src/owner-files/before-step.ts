@@ -19,6 +19,7 @@ import { realFolder } from './deleted-folder.ts';
 import { needsOneName } from './open-files.ts';
 import { noteChanged } from './point-store.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';
+import { foldersInSettings } from './settings-paths.ts';
 import { watchStep } from './step-watch.ts';
 import { callsSynchronizer } from './synchronized.ts';
 import { copiedFolder } from './work-places.ts';
@@ -34,23 +35,24 @@ const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
 
 /**
  * Takes restore points before an agent's action: of the work folder that holds `changedFolder`, of the folder of which
- * that is a private copy, and of other folders in which the action's program plainly works or writes. If the action runs
- * a program, these folders are watched until the returned function is called.
+ * that is a private copy, of other folders in which the action's program plainly works or writes, and of those to which
+ * only settings lead. If the action runs a program, these folders are watched until the returned function is called.
  */
 export async function beforeStep(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const folder = await realFolder(workFolderFor(changedFolder, request.place));
   const original = await originalFolder(origin, request);
   const ends = await Promise.all([
     folder ? saveAndWatch(folder, origin, request) : undefined,
-    original ? saveAndWatchOriginal(original, origin, request) : undefined,
+    original ? saveAndWatchElsewhere(original, origin, request) : undefined,
   ]);
   const saved: string[] = [];
-  for (const other of await otherFolders(changedFolder, [folder, original], request)) {
+  for (const { path, isNamed } of await otherFolders(changedFolder, [folder, original], request)) {
     // a folder inside a saved one is saved with it. If the outer one was too large to be saved, it isn't in `saved`, so
     // at least those folders in it are saved that the command names
-    if (saved.length >= MOST_OTHERS || saved.some((outer) => isWithin(other, outer))) continue;
-    const end = await saveAndWatch(other, origin, request, { isOther: true });
-    if (end) saved.push(other);
+    if (saved.length >= MOST_OTHERS || saved.some((outer) => isWithin(path, outer))) continue;
+    const watch = isNamed ? saveAndWatchElsewhere : saveAndWatch;
+    const end = await watch(path, origin, request, { isOther: true });
+    if (end) saved.push(path);
     ends.push(end);
   }
   const watched = ends.filter((end) => end !== undefined);
@@ -66,7 +68,8 @@ export async function uncoveredBefore(
   const folder = await realFolder(workFolderFor(changedFolder, request.place));
   const found = [folder && (await uncoveredBy(folder, origin))];
   const original = await originalFolder(origin, request);
-  const others = await otherFolders(changedFolder, [folder, original], request);
+  const all = await otherFolders(changedFolder, [folder, original], request);
+  const others = all.map(({ path }) => path);
   const outermost = others.filter(
     (other, index) => !others.slice(0, index).some((one) => isWithin(other, one)),
   );
@@ -74,18 +77,18 @@ export async function uncoveredBefore(
     const lacking = await uncoveredBy(other, origin, { isOther: other !== original });
     found.push(lacking && { ...lacking, names: lacking.names.map((name) => join(other, name)) });
   }
-  const all = found.filter((each) => typeof each === 'object');
-  if (all.length < 2) return all[0];
-  const count = all.reduce((sum, each) => sum + each.count, 0);
-  const names = all.flatMap((each) => each.names).slice(0, MOST_NAMED);
-  return { names, count, ...(all.some(({ more }) => more) && { more: true }) };
+  const lacks = found.filter((each) => typeof each === 'object');
+  if (lacks.length < 2) return lacks[0];
+  const count = lacks.reduce((sum, each) => sum + each.count, 0);
+  const names = lacks.flatMap((each) => each.names).slice(0, MOST_NAMED);
+  return { names, count, ...(lacks.some(({ more }) => more) && { more: true }) };
 }
 
 async function saveAndWatch(
   folder: string,
   origin: ActionOrigin,
   { kind, goes_on, command, cwd = folder }: PolicyRequest,
-  { isOther = false, worksInCopy = false } = {},
+  { isOther = false, worksElsewhere = false } = {},
 ) {
   const beganAt = Date.now();
   const save = (again = false) =>
@@ -101,7 +104,7 @@ async function saveAndWatch(
     conversation_id: origin.conversation_id,
     run_id: origin.run_id,
     goesOn: goes_on,
-    worksInCopy,
+    worksElsewhere,
     needsOneName: needsOneName(command, cwd),
     bringsOthersWork: callsSynchronizer(command, cwd),
   };
@@ -112,58 +115,76 @@ async function saveAndWatch(
     const isOlder = point && point.at_ms < beganAt && (point.covered || !point.uncovered?.more);
     // not of a folder of which the program works in a copy: the owner works there all the time, and `watchStep` keeps
     // copies of the changed files in any case
+    const isOriginal = worksElsewhere && !isOther;
     const isWorked =
-      isOlder && !worksInCopy && (hasMore || (await includesOthersWork(folder, files, point.at_ms)));
+      isOlder && !isOriginal && (hasMore || (await includesOthersWork(folder, files, point.at_ms)));
     return isWorked ? save(true) : undefined;
   });
 }
+
+/** Whether the action runs a program that may write somewhere. */
+const mayWrite = ({ kind, command, access: rights }: PolicyRequest) =>
+  PROGRAM_KINDS.has(kind) &&
+  rights !== 'read' &&
+  (command === undefined || !commandsIn(command).every(writesNothing));
 
 /**
  * If the action's program may write, and its conversation works in a private copy, the real path of the owner's folder
  * of which that is a copy; else empty. The copy has the folder's settings, and these may name a database or uploads by
  * their full paths: the program then changes the owner's own.
  */
-async function originalFolder(origin: ActionOrigin, { kind, command, access: rights }: PolicyRequest) {
-  if (!PROGRAM_KINDS.has(kind) || rights === 'read') return '';
-  if (command !== undefined && commandsIn(command).every(writesNothing)) return '';
-  return realFolder(copiedFolder(origin));
-}
+const originalFolder = async (origin: ActionOrigin, request: PolicyRequest) =>
+  mayWrite(request) ? realFolder(copiedFolder(origin)) : '';
 
 /**
- * Like `saveAndWatch`, for the folder of which the program works in a copy. A server there may run for days, while the
- * owner works in the folder. So a program in the background is only watched while it starts, or longer if it then uses
- * the folder.
+ * Like `saveAndWatch`, for a folder that the program may only change because settings lead there. A server may run for
+ * days, while the owner works in this folder. So a program in the background is only watched while it starts, or longer
+ * if it then uses the folder.
  */
-async function saveAndWatchOriginal(folder: string, origin: ActionOrigin, request: PolicyRequest) {
+async function saveAndWatchElsewhere(
+  folder: string,
+  origin: ActionOrigin,
+  request: PolicyRequest,
+  { isOther = false } = {},
+) {
   const { goes_on, ...inForeground } = request;
-  const end = await saveAndWatch(folder, origin, inForeground, { worksInCopy: true });
+  const end = await saveAndWatch(folder, origin, inForeground, { isOther, worksElsewhere: true });
   if (!goes_on || !end) return end;
   setTimeout(() => void end().catch(console.error), STARTED_MS).unref();
   return undefined;
 }
 
 /**
- * The real paths of further folders of the owner that a program plainly works or writes in, outer ones first. `saved`
- * are the folders that are saved in any case.
+ * Further folders of the owner that a program may change, outer ones first, by their real paths: those in which it
+ * plainly works or writes, and those that are only named in settings (`isNamed`). `saved` are the folders that are saved
+ * in any case.
  */
 async function otherFolders(changedFolder: string, saved: string[], request: PolicyRequest) {
   const { kind, command, cwd = changedFolder, access: rights, place } = request;
   if (!PROGRAM_KINDS.has(kind) || rights === 'read') return [];
   const startedIn = command === undefined ? [changedFolder] : []; // a command line may only read there
-  const named = [...startedIn, ...foldersChangedIn({ ...request, cwd })];
-  const found: string[] = [];
-  for (const path of named) {
-    const inWorkFolder = await realFolder(workFolderFor(path, place));
-    const folder = inWorkFolder || (await realFolder(path.replace(IN_REPOSITORY, '')));
-    // a repository isn't saved file by file: a restore would lose commits on which the owner's later ones build, see
-    // `lost-refs.ts`
-    const commits = folder && !inWorkFolder && commitsAround(folder);
-    if (commits && isWithin(folder, commits)) continue;
-    if (folder && (inWorkFolder || (await isOwnersWork(folder)))) found.push(folder);
+  const worksIn = [...startedIn, ...foldersChangedIn({ ...request, cwd })];
+  const found = new Map<string, { path: string; isNamed: boolean }>();
+  async function add(paths: string[], isNamed: boolean) {
+    for (const path of paths) {
+      const inWorkFolder = await realFolder(workFolderFor(path, place));
+      const folder = inWorkFolder || (await realFolder(path.replace(IN_REPOSITORY, '')));
+      if (!folder || found.has(folder) || saved.some((outer) => outer && isWithin(folder, outer))) continue;
+      // a repository isn't saved file by file: a restore would lose commits on which the owner's later ones build, see
+      // `lost-refs.ts`
+      const commits = !inWorkFolder && commitsAround(folder);
+      if (commits && isWithin(folder, commits)) continue;
+      if (inWorkFolder || (await isOwnersWork(folder))) found.set(folder, { path: folder, isNamed });
+    }
   }
-  return [...new Set(found)]
-    .filter((folder) => !saved.some((outer) => outer && isWithin(folder, outer)))
-    .sort((a, b) => a.length - b.length);
+  await add(worksIn, false);
+  const owners = [...saved.filter(Boolean), ...found.keys()];
+  for (const path of mayWrite(request) ? new Set([changedFolder, ...worksIn]) : []) {
+    const folder = await realFolder(path);
+    const outer = folder && owners.find((each) => isWithin(folder, each));
+    if (outer) await add(await foldersInSettings(folder, outer), true);
+  }
+  return [...found.values()].sort((a, b) => a.path.length - b.path.length);
 }
 
 const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));

@@ -1180,6 +1180,33 @@ test('another folder is saved if a command changes it, but not if the command on
   expect(readFolder(mail)).toEqual({ 'Archive/2025': 'an order' });
 });
 
+test('what only settings name is saved too: a shop’s database beside its program, and the live website', async () => {
+  const { computer, folder } = await makePlace();
+  const live = fillFolder(computer.at('www'), { page: 'mended here' });
+  const data = fillFolder(computer.at('shop data'), { 'mug.jpg': 'mug' });
+  const shop = join(data, 'shop.db');
+  const sql = (text: string) => `import sqlite3; print(sqlite3.connect('${shop}').executescript("${text}"))`;
+  execFileSync('python3', ['-c', sql("CREATE TABLE products (name); INSERT INTO products VALUES ('Mug')")]);
+  const saved = readFileSync(shop, 'latin1');
+  fillFolder(computer.at('Books'), { ledger: 'rent' });
+  fillFolder(folder, {
+    '.env': `LIVE=${live}/ # the website\n`,
+    'config/data.js': "const shop = join(__dirname, '..', '..', 'shop data', 'shop.db');",
+    'tsconfig.json': '{ "extends": "../Books/ledger" }',
+    'migrate.py': `${sql('DROP TABLE products')}; open('${live}/page', 'w').write('by Maya')`,
+  });
+  const pointsOf = async () => new Map((await list()).map((point) => [point.folder, point.id]));
+  await agentCalls(folder, 'ls');
+  expect([...(await pointsOf()).keys()]).toEqual([folder]);
+  await agentCalls(folder, 'python3 migrate.py');
+  expect(await listed()).toEqual([`changed ${shop}`, `changed ${join(live, 'page')}`]);
+  const points = await pointsOf();
+  expect([...points.keys()].sort()).toEqual([folder, data, live].sort());
+  for (const place of [data, live]) expect(await restore(points.get(place)!)).toMatchObject({ came_back: 1 });
+  expect(readFolder(live)).toEqual({ page: 'mended here' });
+  expect(readFileSync(shop, 'latin1')).toBe(saved);
+});
+
 test('of another folder with more files than a restore point holds, the one that a command deletes comes back', async () => {
   const { computer, folder } = await makePlace({ page: 'page' });
   const many = Object.fromEntries(Array.from({ length: 20_001 }, (_, index) => [`${index}`, '']));

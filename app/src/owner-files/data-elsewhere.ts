@@ -3,7 +3,6 @@
  * there. An agent may have moved a shop's orders to another folder, for example, and have entered the new place. If the
  * settings went back, the shop would go on with the saved database, which lacks the latest orders.
  */
-import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { nameOf, readlink } from '../foundation/exact-names.ts';
 import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
@@ -15,13 +14,8 @@ import { changedLines } from './only-copies.ts';
 import { kindOf } from './packed-content.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import { MOST_AT_ONCE } from './saved-file-state.ts';
+import { valuesIn, withHome } from './settings-paths.ts';
 import { stateNow } from './step-changes.ts';
-
-/** What stands around a path in settings and programs. */
-const AROUND = /["'`<>|?;,()[\]{}]|[=:]\s*/;
-/** What stands between the parts of a path, as in `join(shop, '..', 'data')` or `home / 'data' / 'shop.db'`. */
-const BETWEEN_PARTS = /(["'])\s*[,/+]\s*\1/g;
-const HOME = /^(~|\$HOME)(?=\/)/;
 
 /** A restore or undo would take back the files `taken`. Returns those that lead to such a database. */
 export async function leadingElsewhere<File extends TwoVersions>(
@@ -71,9 +65,6 @@ async function pathsIn(file: TwoVersions): Promise<string[]> {
 /** All texts that may be paths in these lines, which have a character for each byte. */
 function pathsAmong(lines: string[]): Set<string> {
   const texts = lines.map((line) => nameOf(Buffer.from(line, 'latin1')));
-  const values = [...texts, ...texts.map((text) => text.replace(BETWEEN_PARTS, '/'))].flatMap((text) =>
-    text.split(AROUND),
-  );
-  const paths = values.flatMap((value) => [value.trim(), ...value.split(/\s+/)]);
-  return new Set(paths.map((path) => path.replace(HOME, homedir())));
+  const paths = texts.flatMap(valuesIn).flatMap((value) => [value.trim(), ...value.split(/\s+/)]);
+  return new Set(paths.map(withHome));
 }

@@ -73,7 +73,7 @@ import {
 } from './watched-folder.ts';
 import {
   changedWhileRunning,
-  ownersBesideCopy,
+  ownersMeanwhile,
   writingUntilNow,
   writtenByServers,
   noteFor,
@@ -131,7 +131,13 @@ export async function watchStep(
   folder: string,
   who: Pick<
     Step,
-    'owner_id' | 'conversation_id' | 'run_id' | 'goesOn' | 'needsOneName' | 'bringsOthersWork' | 'worksInCopy'
+    | 'owner_id'
+    | 'conversation_id'
+    | 'run_id'
+    | 'goesOn'
+    | 'needsOneName'
+    | 'bringsOthersWork'
+    | 'worksElsewhere'
   >,
   point?: { id: string; at_ms: number; isNew?: boolean },
   saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,
@@ -152,7 +158,7 @@ export async function watchStep(
     void clear();
     if (!visiting.isTaken([step])) void visiting.take([step, 'all'], () => lookForOthers(folder, step));
   }, VISIT_MS).unref();
-  if (step.worksInCopy) step.saving = followSaving(folder, seen);
+  if (step.worksElsewhere) step.saving = followSaving(folder, seen);
   // waits a moment, since a command that ends at once would be over before it is known who works beside it
   await Promise.race([followOwners(folder, step).catch(console.error), pause(MOST_DELAYED_MS)]);
   step.ran.from = Date.now();
@@ -188,7 +194,7 @@ export const isWatched = (place: string) =>
 export const isAtWork = (folder: string, { countsServers = false } = {}) =>
   overlapping(folder).some(({ running }) =>
     [...running].some(
-      ({ goesOn, hasEnded, worksInCopy }) => !hasEnded && !worksInCopy && (countsServers || !goesOn),
+      ({ goesOn, hasEnded, worksElsewhere }) => !hasEnded && !worksElsewhere && (countsServers || !goesOn),
     ),
   );
 
@@ -252,10 +258,10 @@ async function moveToBackground(folder: string, step: Step) {
 async function noteOpened(folder: string, step: Step) {
   const { running = [] } = watched.get(folder) ?? {};
   const areAllInBackground = [...running].every(({ isInBackground }) => isInBackground);
-  if (!areAllInBackground && !step.worksInCopy) return;
+  if (!areAllInBackground && !step.worksElsewhere) return;
   const { files, logs } = await agentsOpenFiles(folder);
   if (areAllInBackground) step.logs = logs;
-  if (step.worksInCopy) step.opened = [...new Set([...(step.opened ?? []), ...files])];
+  if (step.worksElsewhere) step.opened = [...new Set([...(step.opened ?? []), ...files])];
 }
 
 async function lookForOthers(folder: string, step: Step) {
@@ -701,16 +707,16 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   for (const step of it.running) {
     const role = roleOf(step);
     const isServer = role === 'in the background';
-    /** Whether the command may have made a change: a server that works here as well as a command in a copy. */
+    /** Whether the command may have made a change: a server that works here as well as a command elsewhere. */
     const isLikely = (change: FileChange) =>
       roles.get(change) === role ||
-      (isServer && !step.worksInCopy && roles.get(change) === 'works in a copy');
+      (isServer && !step.worksElsewhere && roles.get(change) === 'works elsewhere');
     const likely = it.missedEnd ? changes : changes.filter(isLikely);
-    const owners = await ownersBesideCopy(step, it, likely, { saved: saved.present, served });
+    const owners = await ownersMeanwhile(step, it, likely, { saved: saved.present, served });
     for (const { rel } of owners) it.doubtful.add(rel);
     const its = likely.filter((change) => !owners.has(change));
-    // while a server runs in a copy, only what it has open here counts as its work
-    const others = it.missedEnd || (role === first && !(isServer && step.worksInCopy)) ? more : {};
+    // while a server runs elsewhere, only what it has open here counts as its work
+    const others = it.missedEnd || (role === first && !(isServer && step.worksElsewhere)) ? more : {};
     if (its.length || Object.keys(others).length)
       await noteFor(step, it, its, { moved: byOthers, unlinked, served }, others);
   }
@@ -731,11 +737,11 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
 }
 
 /** What a command does in a watched folder, the likeliest to change something there first. */
-const ROLES = ['works here', 'works in a copy', 'in the background'] as const;
+const ROLES = ['works here', 'works elsewhere', 'in the background'] as const;
 type Role = (typeof ROLES)[number];
 
-const roleOf = ({ isInBackground, worksInCopy }: Step): Role =>
-  isInBackground ? 'in the background' : worksInCopy ? 'works in a copy' : 'works here';
+const roleOf = ({ isInBackground, worksElsewhere }: Step): Role =>
+  isInBackground ? 'in the background' : worksElsewhere ? 'works elsewhere' : 'works here';
 
 /**
  * Returns a test: whether a path lies on a disk that was mounted or removed since the last comparison. Its files came

@@ -34,7 +34,7 @@ export interface Step {
   ran?: { from: number; until: number; wrote?: Written | undefined };
   /** Tells which files programs of the owner may have written meanwhile. Missing if none uses the folder. */
   writing?: Promise<WritingBeside | undefined>;
-  /** Tells which files programs of the owner have saved meanwhile, if the command `worksInCopy`. */
+  /** Tells which files programs of the owner have saved meanwhile, if the command `worksElsewhere`. */
   saving?: Saving;
   /** Somebody else than agents may have changed files in the folder during the step. */
   sawOthers?: true;
@@ -45,11 +45,14 @@ export interface Step {
   /** The command plainly brings changes from other computers, so any change may be a colleague's. */
   bringsOthersWork?: boolean;
   /**
-   * The command works in a private copy of this folder, so it isn't expected to change anything here. It may do so by a
-   * full path in the copy's settings.
+   * The command works in another folder, such as a private copy of this one, and isn't expected to change anything here.
+   * It may do so by a path in the settings there.
    */
-  worksInCopy?: boolean;
-  /** The files in this folder that programs in the background had open at the last checks, if the command `worksInCopy`. */
+  worksElsewhere?: boolean;
+  /**
+   * The files in this folder that programs in the background had open at the last checks, if the command
+   * `worksElsewhere`.
+   */
   opened?: string[];
   /**
    * The command's first moments are over and it goes on in the background, or it has ended and left processes running.

@@ -85,7 +85,7 @@ export async function noteFor(
   more: More,
 ) {
   const { owner_id, conversation_id, run_id, point, beganAt, before, seen, ran, sawOthers, goesOn } = step;
-  const { isInBackground, worksInCopy } = step;
+  const { isInBackground, worksElsewhere } = step;
   const files = [];
   const places = changes.map(({ rel }) => join(it.folder, rel));
   /**
@@ -150,9 +150,9 @@ export async function noteFor(
   const from = ran?.from ?? beganAt;
   const inForegroundUntil = goesOn ? from + MOMENT_MS : Infinity;
   const lasted = Math.min(Date.now(), ran?.until ?? Infinity, inForegroundUntil) - from;
-  /** Whether a step of another conversation works here too. One in a private copy hardly changes anything here. */
+  /** Whether a step of another conversation works here too. One that works elsewhere hardly changes anything. */
   const isOthers = (other: Step) =>
-    other.conversation_id !== conversation_id && (worksInCopy || !other.worksInCopy);
+    other.conversation_id !== conversation_id && (worksElsewhere || !other.worksElsewhere);
   const isAnybodys =
     it.missedEnd ||
     isInBackground ||
@@ -223,17 +223,17 @@ export async function noteFor(
 }
 
 /**
- * If the step's command works in a private copy of the folder, which of the changes are hardly its work, since the owner
- * has the folder for themselves meanwhile. `saved`: files as somebody else has left them. A database that the owner's
+ * If the step's command works elsewhere, which of the changes in the folder are hardly its work, since the owner has the
+ * folder for themselves meanwhile. `saved`: files as somebody else has left them. A database that the owner's
  * programs have changed may have changes of the command too, and so may a file that it has overwritten since.
  */
-export async function ownersBesideCopy(
-  { worksInCopy, isInBackground, saving, opened = [] }: Step,
+export async function ownersMeanwhile(
+  { worksElsewhere, isInBackground, saving, opened = [] }: Step,
   { folder, missedEnd }: Watched,
   changes: FileChange[],
   { saved, served }: { saved: string[]; served: Served },
 ): Promise<Set<FileChange>> {
-  if (!worksInCopy || missedEnd) return new Set();
+  if (!worksElsewhere || missedEnd) return new Set();
   const places = changes.map(({ rel }) => join(folder, rel));
   // a server may run for days, so only what it has open counts as its work
   const its = new Set([...opened, ...served.own, ...served.shared]);
