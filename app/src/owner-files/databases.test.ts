@@ -25,13 +25,15 @@ import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/f
 import { processesOn, startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { GROUP_MARK } from '../foundation/process-identity.ts';
+import { ChangedSince } from '../foundation/known-replace.ts';
 import { writersOfDeleted } from '../foundation/programs-using-files.ts';
 import type { RestoreResult } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
 import { changes } from './conversation-changes.ts';
-import { whileHeld } from './databases.ts';
+import { restoreInUse, versionOfDatabase, whileHeld, withScratch } from './databases.ts';
+import { savedCopy } from './point-store.ts';
 import { undo } from './undo-change.ts';
 import { copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
@@ -145,6 +147,23 @@ test.runIf(hasPython)(
     await order('rolls');
     expect(await points.restore(point!.id, files)).toMatchObject({ came_back: 0, changed: ['shop.db'] });
     expect(await order()).toBe('rolls');
+  },
+);
+
+test.runIf(hasPython).each(['WAL', 'DELETE'] as const)(
+  'an order that a shop saves while the restore waits for its database (%s) stays',
+  async (mode) => {
+    const { folder, order, takePoint } = await openShop(mode);
+    const saved = savedCopy(await takePoint(), 'shop.db');
+    const path = join(folder, 'shop.db');
+    const version = versionOfDatabase(path);
+    await order('rolls');
+    await withScratch(async (scratch) => {
+      await expect(restoreInUse(saved, path, scratch, version)).rejects.toThrow(ChangedSince);
+      expect(await order('cake')).toBe('bread,rolls,cake');
+      await restoreInUse(saved, path, scratch, versionOfDatabase(path));
+      expect(await order()).toBe('bread');
+    });
   },
 );
 

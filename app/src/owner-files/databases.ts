@@ -15,6 +15,7 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { attributesOf } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
+import { ChangedSince, versionOf } from '../foundation/known-replace.ts';
 import { isShared } from '../foundation/other-accounts.ts';
 import { isOpenAnywhere } from '../foundation/programs-using-files.ts';
 import { giveTo } from './other-owners.ts';
@@ -247,7 +248,13 @@ if act == 'fold':
   database.close()
 if act == 'restore':
   database = opened(other)
-  saved(one, scratch).backup(database)
+  asked = []
+  def ask(status, *_):
+    if status or asked: return # waits for other programs, or has asked already
+    asked.append(True)
+    print('locked', flush=True)
+    if not sys.stdin.read(): sys.exit('the database has changed')
+  saved(one, scratch).backup(database, pages=1, progress=ask) # shows others no page before the last one is copied
   database.close()
   settle(other)
 if act == 'settle':
@@ -372,12 +379,26 @@ export async function withScratch<Result>(work: (scratch: string) => Promise<Res
   }
 }
 
-/** Restores a database in use; its programs then read the saved content. Throws if a program keeps it locked. */
-export async function restoreInUse(saved: string, present: string, scratch: string) {
+/** A text that differs once a program has changed a database. Ignores the journal that only takes changes back. */
+export const versionOfDatabase = (path: string) =>
+  [path, path + NEW_ROWS].map((part) => (lookAt(part)?.size ? versionOf(part) : '')).join();
+
+/**
+ * Restores a database in use; its programs then read the saved content. Throws if a program keeps it locked. A program
+ * may save something until the restore itself has the lock: throws `ChangedSince` if `versionOfDatabase` then doesn't
+ * return `version`.
+ */
+export async function restoreInUse(saved: string, present: string, scratch: string, version: string) {
   await makeJournal(present).catch(({ message }: Error) =>
     console.error(`SQLite makes the journal: ${message}`),
   );
-  await ask('restore', [saved, present, scratch]);
+  let hasChanged = false;
+  await ask('restore', [saved, present, scratch], () => {
+    hasChanged = versionOfDatabase(present) !== version;
+    return hasChanged ? '' : 'go on';
+  }).catch((failure: unknown) => {
+    throw hasChanged ? new ChangedSince(present) : failure;
+  });
 }
 
 /**
@@ -497,7 +518,7 @@ function start(act: string, files: string[]) {
   return child;
 }
 
-async function ask(act: string, files: [string, string, scratch: string], input = ''): Promise<string> {
+async function ask(act: string, files: [string, string, scratch: string], input?: Input): Promise<string> {
   const [, , scratch] = files;
   await mkdir(dirname(scratch), { recursive: true });
   try {
@@ -508,14 +529,18 @@ async function ask(act: string, files: [string, string, scratch: string], input 
   }
 }
 
-async function run(act: string, files: string[], input = ''): Promise<string> {
+/** What the program reads. A function is called once the program has said something. */
+type Input = string | (() => string);
+
+async function run(act: string, files: string[], input: Input = ''): Promise<string> {
   const child = start(act, files);
   if (!child) throw new Error('no program here can open the database');
   let [said, complaint] = ['', ''];
   child.stdout.setEncoding('latin1');
   child.stdout.on('data', (text) => (said += text));
   child.stderr.on('data', (text) => (complaint += text));
-  child.stdin.end(input);
+  if (typeof input === 'string') child.stdin.end(input);
+  else child.stdout.once('data', () => child.stdin.end(input()));
   const [code] = await once(child, 'close');
   if (code !== 0) throw new Error(complaint.trim().split('\n').at(-1) || 'the database is in use');
   return said.trim();

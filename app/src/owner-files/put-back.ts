@@ -5,6 +5,7 @@ import { writeInPlace } from '../foundation/copy-file.ts';
 import { chmod, lookAt, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { attributesOf, CAPABILITIES, giveAttributes, INHERITED_LIST } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { ChangedSince } from '../foundation/known-replace.ts';
 import { isInside } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ConfirmedFile, RestoreResult, Uncovered } from '../shared/records/restore.ts';
@@ -18,6 +19,7 @@ import {
   JOURNALS,
   PARTS,
   restoreInUse,
+  versionOfDatabase,
 } from './databases.ts';
 import { changedBeside } from './changed-elsewhere.ts';
 import { discard, recycle } from './discard.ts';
@@ -145,8 +147,12 @@ async function putBackFiles(
     course.begins(folder, planned, undo.id);
   }
 
+  /** What `versionOfDatabase` returned for the databases before `mayTouch` judged them. */
+  const judged = new Map<string, string>();
+
   /** Whether a file may be changed. Ask just before each change: the owner may save it during a long restore. */
   async function mayTouch(rel: string): Promise<boolean> {
+    if (databases.has(rel)) judged.set(rel, versionOfDatabase(join(folder, rel)));
     const file = agreed?.get(rel);
     if (!agreed || file?.keep) return !agreed;
     const now = await versionMark(join(folder, rel));
@@ -199,7 +205,8 @@ async function putBackFiles(
         if (differs.has(rel)) marked.push(rel);
         if (Date.now() - notedAt > NOTED_MS) await noteTouched();
       } catch (failure) {
-        failed.push(`${rel}: ${errorCode(failure) || (failure as Error).message}`);
+        if (failure instanceof ChangedSince) changed.push(rel);
+        else failed.push(`${rel}: ${errorCode(failure) || (failure as Error).message}`);
       }
     });
   }
@@ -249,7 +256,8 @@ async function putBackFiles(
     refuseClosable(way);
     const isListed = differs.has(rel);
     const how = { copy: copyOf(rel), undoCopy, mode: ownModes.get(rel), inheritsList, isListed };
-    if (way) await restoreOpenFile(target, rel, { ...how, isDatabase: way === 'database' });
+    const version = way === 'database' && (judged.get(rel) ?? versionOfDatabase(join(folder, rel)));
+    if (way) await restoreOpenFile(target, rel, { ...how, version });
     const hasComeBack = way || (await restoreFile(target, rel, how));
     if (hasComeBack || isListed) done.came_back++;
     done.restored++;
@@ -488,11 +496,11 @@ async function restoreFile(
 async function restoreOpenFile(
   { point, folder }: Restorable,
   rel: string,
-  { copy, isDatabase, undoCopy, mode }: HowBack & { isDatabase: boolean },
+  { copy, version, undoCopy, mode }: HowBack & { version: string | false },
 ) {
   const path = join(folder, rel);
   if (!undoCopy || !(await isThere(undoCopy))) throw new Error('its present version could not be kept');
-  if (isDatabase) await restoreInUse(copy, path, laterCopy(point.id));
+  if (version) await restoreInUse(copy, path, laterCopy(point.id), version);
   else await writeInPlace(copy, path);
   const [present, saved] = [await lstat(path), await stat(copy)];
   const owned = ownedWith(ownedAs(point, rel, saved), mode);
