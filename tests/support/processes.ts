@@ -1,6 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
+import { makeFolder } from './folders.ts';
 
 /** All processes whose command line names this profile. */
 export function processesOn(profile: string): { pid: number; command: string }[] {
@@ -31,6 +34,16 @@ export function startAside(script: string, folder: string, env: NodeJS.ProcessEn
     await vi.waitUntil(() => !isRunning(), { timeout: 10_000 }); // it may write into a folder that is deleted next
   });
   return pid;
+}
+
+/** A command that runs Python code in a program with a window: it is connected to what the system takes for a display. */
+export async function withWindow(code: string): Promise<string> {
+  const place = join(makeFolder({ '.X11-unix/': '' }), '.X11-unix/X7');
+  const display = createServer();
+  await new Promise<void>((resolve) => display.listen(place, resolve));
+  onTestFinished(() => void display.close());
+  const connect = `import socket, time; window = socket.socket(socket.AF_UNIX); window.connect("${place}")`;
+  return `python3 -c '${connect}; ${code}'`;
 }
 
 /** Of the process ids in a text, returns those that still run. Zombies don't count: they have ended already. */

@@ -9,6 +9,7 @@ import { countsWrittenBytes, diskAt, isOnNetwork, namesFor } from './mounts.ts';
 import { openForWriting } from './open-elsewhere.ts';
 import { GROUP_MARK, LAUNCH } from './process-identity.ts';
 import { isInside } from './real-path.ts';
+import { showsWindow } from './shown-windows.ts';
 
 /** If there are more files than this, the system isn't asked about each of them whether it is open. */
 const MOST_ASKED = 1000;
@@ -691,10 +692,12 @@ const wasStartedByApp = (pid: string, mark = '') =>
   readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=${mark}`);
 
 /**
- * Whether the program is the owner's: neither this app, nor started by it, nor left running by an agent. False if it
- * has ended meanwhile: nothing tells any more who had started it, and servers start many short programs.
+ * Whether the program is the owner's: neither this app, nor started by it, nor left running by an agent, unless it has a
+ * window, in which the owner may work. False if it has ended meanwhile: nothing tells any more who had started it, and
+ * servers start many short programs.
  */
 function isOfOwner(pid: string): boolean {
+  if (showsWindow(pid)) return isRunning(pid);
   if (wasStartedByApp(pid)) return false;
   for (let above = pid; Number(above) > 1; above = parentOf(above)) {
     if (Number(above) === process.pid) return false;

@@ -16,7 +16,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
-import { startAside } from '../../../tests/support/processes.ts';
+import { startAside, withWindow } from '../../../tests/support/processes.ts';
 import { agentWrites, makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import {
   ACCESS_LIST,
@@ -25,6 +25,7 @@ import {
   INHERITED_LIST,
   listWith,
 } from '../foundation/file-attributes.ts';
+import { findProgram } from '../foundation/find-program.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { changedAt, countsWrittenBytes, disksBelow, mountedAt, sharesBlocks } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
@@ -1164,6 +1165,21 @@ test.each([
   expect(await restore(points[0]!.id)).toMatchObject({ ok: true, failed: [] });
   expect(readFolder(accounts)).toEqual(books);
 });
+
+test.runIf(findProgram('ss'))(
+  'what the owner writes in a program that an agent has opened for them is theirs',
+  async () => {
+    const { folder } = await makePlace({ prices: 'flour 100', letter: 'Dear client,' });
+    const write = await withWindow('time.sleep(7); open("letter", "a").write("my advice"); time.sleep(1)');
+    await agentCalls(folder, `sed -i s/100/120/ prices; ${write}`);
+    const point = (await list()).find((each) => each.folder === folder);
+    const plan = await preview(point!.id);
+    expect(plan.ok && plan.files.map(({ rel, yours }) => [rel, yours])).toEqual([
+      ['letter', 'maybe'],
+      ['prices', undefined],
+    ]);
+  },
+);
 
 test('another folder is saved if a command changes it, but not if the command only looks or it is a cache', async () => {
   const { computer, folder } = await makePlace({ page: 'page' });

@@ -17,6 +17,7 @@ import { processGroups } from '../foundation/process-tree.ts';
 import {
   agentsOpenFiles,
   haveAnyEnded,
+  programsOfAgents,
   agentsStillUse,
   othersAreIn,
   seePrograms,
@@ -24,6 +25,7 @@ import {
   writtenSoFar,
 } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
+import { lookForWindows } from '../foundation/shown-windows.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { watchWriting } from '../foundation/writing-beside.ts';
 import { countWritten } from '../foundation/written-by-ended.ts';
@@ -267,6 +269,7 @@ async function noteOpened(folder: string, step: Step) {
 async function lookForOthers(folder: string, step: Step) {
   if (step.isInBackground) return noteOpened(folder, step);
   const { beganAt: since, before, seen } = step;
+  await programsWithWindows(); // the command may have opened a program for the owner
   await seePrograms(folder, await seen);
   await followOwners(folder, step, true);
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
@@ -342,6 +345,12 @@ export async function catchUp(conversation?: string) {
     ),
   );
 }
+
+/**
+ * Finds the programs of agents that show a window. What these write from now on counts as the owner's work, and what
+ * agents' programs have changed before as theirs.
+ */
+export const programsWithWindows = async () => lookForWindows(await programsOfAgents(), catchUp);
 
 /**
  * Finds the files that programs have open although a command of this conversation has just deleted or replaced them,

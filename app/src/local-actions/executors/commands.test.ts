@@ -4,7 +4,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, makeFolder, readFolder } from '../../../../tests/support/folders.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
-import { stillRunning, twoSleepers } from '../../../../tests/support/processes.ts';
+import { stillRunning, twoSleepers, withWindow } from '../../../../tests/support/processes.ts';
+import { findProgram } from '../../foundation/find-program.ts';
 import { beforeStep } from '../../owner-files/before-step.ts';
 import { list, openRestorePoints, preview, restore } from '../../owner-files/restore-points.ts';
 import { catchUp } from '../../owner-files/step-watch.ts';
@@ -254,6 +255,13 @@ test('a command that cannot start gives an answer and does not reject', async ()
   ]) {
     expect(await result).toMatchObject({ exit_code: -1, timed_out: false, stdout: '', stderr: '' });
   }
+});
+
+test.runIf(findProgram('ss'))('a program with a window stays open when the time is over', async () => {
+  const folder = makeFolder();
+  const write = await withWindow('time.sleep(2); open("letter", "w").write("typed")');
+  expect(await run(write, folder, 1)).toMatchObject({ stays_open: true, timed_out: false });
+  await expect.poll(() => readFolder(folder), { timeout: 5000 }).toEqual({ letter: 'typed' });
 });
 
 test('long output loses its middle, and endless output ends the command', async () => {
