@@ -7,6 +7,7 @@ import { commandsIn } from '../permissions/command-line.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { writesNothing } from '../permissions/named-files.ts';
+import { loadPolicy } from '../permissions/policy-file.ts';
 import { holdsProtectedPlace, protectionOf } from '../permissions/protected-places.ts';
 import { commitsAround } from '../permissions/repositories-around.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -22,7 +23,7 @@ import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { foldersInSettings } from './settings-paths.ts';
 import { watchStep } from './step-watch.ts';
 import { callsSynchronizer } from './synchronized.ts';
-import { copiedFolder } from './work-places.ts';
+import { copiedFolder, pickedPaths } from './work-places.ts';
 
 const MOST_OTHERS = 10;
 /** By then a server has started, and has changed its database if a new version needs that. */
@@ -57,6 +58,20 @@ export async function beforeStep(changedFolder: string, origin: ActionOrigin, re
   }
   const watched = ends.filter((end) => end !== undefined);
   return watched.length ? () => Promise.all(watched.map((end) => end())) : undefined;
+}
+
+/**
+ * Takes restore points of all work folders before an agent gets the owner's keyboard and mouse: it may change anything
+ * there in the owner's programs. The folders are watched until the returned function is called.
+ */
+export async function beforeControl(origin: ActionOrigin) {
+  const open = loadPolicy().folders.map(({ path }) => path);
+  const found = await Promise.all([...pickedPaths(origin), copiedFolder(origin), ...open].map(realFolder));
+  const folders = [...new Set(found.filter(Boolean))];
+  const outermost = folders.filter((one) => !folders.some((other) => pathBelow(other, one)));
+  const request = { kind: 'control_session', agent_id: origin.agent_id };
+  const ends = await Promise.all(outermost.map((folder) => saveAndWatch(folder, origin, request)));
+  return () => Promise.all(ends.map((end) => end?.()));
 }
 
 /** The files, if any, that restore points of `beforeStep` will lack. The owner sees them before allowing the action. */
@@ -106,7 +121,7 @@ async function saveAndWatch(
     goesOn: goes_on,
     worksElsewhere,
     needsOneName: needsOneName(command, cwd),
-    bringsOthersWork: callsSynchronizer(command, cwd),
+    bringsOthersWork: kind === 'control_session' || callsSynchronizer(command, cwd),
   };
   const isNew = point && point.at_ms >= beganAt;
   return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {

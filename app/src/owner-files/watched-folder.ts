@@ -42,7 +42,10 @@ export interface Step {
   goesOn?: boolean | undefined;
   /** The command packs files with a program that refuses those with two hard links; see `Watched.held`. */
   needsOneName?: boolean;
-  /** The command plainly brings changes from other computers, so any change may be a colleague's. */
+  /**
+   * Any change may be somebody else's work: the command plainly brings changes from other computers, or the agent has the
+   * owner's keyboard and mouse.
+   */
   bringsOthersWork?: boolean;
   /**
    * The command works in another folder, such as a private copy of this one, and isn't expected to change anything here.

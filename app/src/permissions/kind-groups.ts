@@ -14,7 +14,7 @@ export const TARGET_KINDS = kindsIn('target');
 export const WHOLE_KINDS = kindsIn('whole');
 export const RUNNING_KINDS = kindsIn('program');
 /** Kinds of actions for which the app can't know beforehand which files they will change. */
-export const PROGRAM_KINDS = kindsIn('program', 'target');
+export const PROGRAM_KINDS = new Set([...kindsIn('program', 'target'), 'control_session']);
 export const CONFINED_KINDS = kindsIn('content', 'names', 'write', 'open', 'program');
 export const CHANGES_MACHINE = kindsIn('write', 'open', 'change');
 

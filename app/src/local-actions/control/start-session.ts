@@ -6,10 +6,11 @@
  */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { record } from '../../owner-files/activity-log.ts';
+import { beforeControl } from '../../owner-files/before-step.ts';
 import { platformNow } from '../../platform/clock.ts';
 import { MINUTE_MS } from '../../shared/durations.ts';
 import { recordPendingStop } from '../journal.ts';
-import type { OutboxAction } from '../outbox-action.ts';
+import { originOf, type OutboxAction } from '../outbox-action.ts';
 import { acquire, ownerOf } from '../resource-locks.ts';
 import { createControlBrowser } from './control-browser.ts';
 import { resetInputHelper } from './input-helper.ts';
@@ -57,7 +58,9 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
     goal: textOrJson(payload.goal),
   } as const;
   const approval = await askSessionApproval(action, asker);
+  const endWatch = approval.approved && mode === 'computer' ? await saveWork(action) : () => {};
   if (signal.aborted) {
+    endWatch();
     const note = 'the app stopped before the control session started';
     return { approved: false, note, cancelled: true, code: 'not_started' };
   }
@@ -66,7 +69,10 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
 
   if (mode === 'computer') {
     const { ok, owner } = acquire('computer', id);
-    if (!ok) return busy(owner, `session ${owner} took the keyboard and mouse while the dialog was open`);
+    if (!ok) {
+      endWatch();
+      return busy(owner, `session ${owner} took the keyboard and mouse while the dialog was open`);
+    }
   }
   const now = platformNow();
   const session: LiveSession = {
@@ -80,6 +86,10 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
       last_snapshot_id: '',
     },
     running: new Set(),
+    letGo() {
+      if (mode === 'computer') resetInputHelper('session ended');
+      endWatch();
+    },
   };
   addSession(session);
   try {
@@ -87,7 +97,6 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
     const expire = () => liveSession(id) === session && void endSession(id, 'expired');
     session.expiry = setTimeout(expire, minutes * MINUTE_MS + 500).unref();
     if (mode === 'browser') createControlBrowser(session);
-    else session.letGo = () => resetInputHelper('session ended');
   } catch (failure) {
     withdrawSession(session);
     throw failure;
@@ -101,6 +110,14 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
   });
   emitState('session_started');
   return { approved: true, minutes, session_id: id, mode };
+}
+
+/** Saves the work folders, in which the agent may change anything. Returns a function that ends watching them. */
+async function saveWork(action: OutboxAction) {
+  const end = await beforeControl(originOf(action)).catch((failure: Error) =>
+    console.error(`the work folders were not saved: ${failure.message}`),
+  );
+  return () => void end?.().catch(console.error);
 }
 
 function busy(busy_session_id: string, note: string) {
