@@ -79,7 +79,7 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
         places[placeKey(whose)] = { ...place, copy };
         delete unfinished?.[path];
       });
-      flushDisk(path); // after a power cut, files would be empty here, and then count as changed
+      flushDisk(root); // after a power cut, files would be empty here, and then count as changed
       return copy;
     } catch (failure) {
       await clearUnfinished(path, folder);

@@ -492,6 +492,23 @@ test("what an agent moved away from the owner's newer work stays or comes back",
   expect(statSync(at('offers')).mode & 0o777).toBe(0o750);
 });
 
+test('an agent’s copy of a letter that it wrote anew is asked about, also if the owner has renamed the letter since', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ prices: 'old' });
+  await agentRuns(() => fillFolder(folder, { prices: 'new' }));
+  const id = await newest();
+  fillFolder(folder, { letter: 'I can tune ten violins in May.' });
+  await agentRuns(() => {
+    cpSync(at('letter'), at('letter.bak'));
+    fillFolder(folder, { letter: 'We offer tuning.' });
+  });
+  renameSync(at('letter'), at('final'));
+  expect(await planOf(id)).toMatchObject([
+    { rel: 'final', yours: 'yes' },
+    { rel: 'letter.bak', isNeeded: true },
+    { rel: 'prices', does: 'replace' },
+  ]);
+});
+
 test('another form of a photo stays if the owner leaves the photo deleted', async () => {
   const { at, folder, agentRuns, newest } = await setUp({ 'IMG_1.jpg': '\0a photo' });
   await agentRuns(() => {

@@ -210,11 +210,12 @@ export async function planRestore(
     // a file may already be listed because its permissions differ, but without the owner's later work
     const known = listed.get(rel);
     const isAsSaved = !known || marked.has(rel) || alike.has(rel);
-    if (!isSaved.has(rel) || !isAsSaved || journals.has(rel) || isInRepository(rel)) return;
-    const work = await owners.of(place, savedCopy(point.id, rel));
+    if (!(isSaved.has(rel) || removes) || !isAsSaved || journals.has(rel) || isInRepository(rel)) return;
+    const work = await owners.of(place, isSaved.has(rel) ? savedCopy(point.id, rel) : '');
     const { moved = [], deleted, isMixed, isUnsure } = work;
-    const copy = deleted || work.owners;
-    // if an earlier restore has brought back the saved file, the owner's newer one is still where an agent had moved it
+    const copy = isSaved.has(rel) && (deleted || work.owners);
+    // If an earlier restore has brought back the saved file, the owner's newer one is still where an agent had moved it. Or
+    // an agent has kept a copy of a new letter before it changed that, and the owner has renamed the letter since.
     if (removes) movedAway.push(...moved);
     if (!copy) return;
     if ((await compare(copy, place)) !== 'changed') return;
