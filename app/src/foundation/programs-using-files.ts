@@ -696,7 +696,7 @@ const wasStartedByApp = (pid: string, mark = '') =>
  * window, in which the owner may work. False if it has ended meanwhile: nothing tells any more who had started it, and
  * servers start many short programs.
  */
-function isOfOwner(pid: string): boolean {
+export function isOfOwner(pid: string): boolean {
   if (showsWindow(pid)) return isRunning(pid);
   if (wasStartedByApp(pid)) return false;
   for (let above = pid; Number(above) > 1; above = parentOf(above)) {

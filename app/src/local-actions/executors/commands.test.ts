@@ -1,10 +1,10 @@
-import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, makeFolder, readFolder } from '../../../../tests/support/folders.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
-import { stillRunning, twoSleepers, withWindow } from '../../../../tests/support/processes.ts';
+import { startAside, stillRunning, twoSleepers, withWindow } from '../../../../tests/support/processes.ts';
 import { findProgram } from '../../foundation/find-program.ts';
 import { beforeStep } from '../../owner-files/before-step.ts';
 import { list, openRestorePoints, preview, restore } from '../../owner-files/restore-points.ts';
@@ -100,6 +100,26 @@ test.runIf(process.platform === 'linux')(
       'prices maybe',
       'stock maybe',
     ]);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'the owner is asked before a command ends a program that no agent has started',
+  async () => {
+    const { resultOf, ask, card, answer, inBackground } = await openUnasked();
+    const cwd = makeFolder();
+    const name = `till${process.pid}`;
+    cpSync('/bin/sleep', join(cwd, name));
+    const pid = startAside(`exec ./${name} 60`, cwd);
+    for (const command of [`pkill ${name}`, `killall -9 ${name}`, `kill -9 ${pid}`]) {
+      const report = ask('run_command', { command, cwd });
+      expect(await card()).toMatchObject({ risk: [{ id: 'kill_processes', severity: 'danger' }] });
+      await answer({ choice: 'deny' });
+      expect((await report).status).toBe('denied');
+    }
+    process.kill(pid);
+    await inBackground(`exec ./${name} 60`, cwd);
+    expect(await resultOf('run_command', { command: `pkill ${name}`, cwd })).toMatchObject({ exit_code: 0 });
   },
 );
 

@@ -5,29 +5,37 @@ import { ranFor } from '../../foundation/programs-using-files.ts';
 import { programsWithWindows } from '../../owner-files/step-watch.ts';
 import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
 import { placesNamedIn } from '../../permissions/named-files.ts';
+import type { Finding } from '../../shared/records/permission.ts';
 import { raise } from '../action-events.ts';
 import { absolutePath, placeToOpen, programFolder, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { endingWithRun, endOf, lastsUntil } from '../running-children.ts';
 import { startInBackground } from './background-jobs.ts';
 import { clip, type CommandResult } from './command-result.ts';
+import { endsOwnersPrograms } from './ended-programs.ts';
 import { protectedRuns } from './protected-run.ts';
 
 const TIMEOUT_SECONDS = { usual: 60, least: 5, most: 290 };
 /** The most bytes of stdout, and of stderr, that are kept. A command that prints more is stopped. */
 const OUTPUT_BUFFER = 4 * 1024 * 1024;
 
+const endsPrograms = ({ id }: Finding) => id === 'kill_processes';
+
 const inBackground = ({ payload }: OutboxAction) => payload.background === true;
 
 export const runCommand: KindRow = {
   keys: (action) => (inBackground(action) ? [] : ['shell']),
 
-  request(action) {
+  async request(action) {
     const { payload } = action;
     const command = textOrJson(payload.command);
     if (!command.trim()) throw new Error('command is required');
     const cwd = absolutePath(payload.cwd) ?? '';
-    const risk = inspectCommand(command, cwd);
+    const found = inspectCommand(command, cwd);
+    const isWorse = found.some(endsPrograms) && (await endsOwnersPrograms(command));
+    const risk = found.map((one) =>
+      isWorse && endsPrograms(one) ? { ...one, severity: 'danger' as const } : one,
+    );
     return {
       command,
       cwd,
