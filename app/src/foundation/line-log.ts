@@ -9,7 +9,7 @@ import { dirname } from 'node:path';
 import { createInterface } from 'node:readline';
 import { DAY_MS } from '../shared/durations.ts';
 import { parsed } from '../shared/json-text.ts';
-import { atomicWrite } from './atomic-write.ts';
+import { atomicWrite, flushFile } from './atomic-write.ts';
 import { isDiskFull, unlessMissing } from './file-errors.ts';
 import { makeTurns } from './turns.ts';
 
@@ -52,6 +52,8 @@ export function openLineLog(file: string, largest: number) {
     } finally {
       await log.close();
     }
+    // not awaited, since actions wait for their record. If it fails, only a power cut in this minute can do harm
+    void flushFile(file).catch(() => {});
   }
 
   async function dropOldLines() {
