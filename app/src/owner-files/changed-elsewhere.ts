@@ -42,16 +42,19 @@ interface Change {
   earlier: string;
 }
 
-/** What the runs that have changed the files `rels`, which the restore takes back, have changed in other folders. */
+/**
+ * What the runs that have changed the files `rels`, which the restore takes back, have changed in other folders. If it
+ * takes back nothing, this is about the run for which the restore point was taken: it may have changed linked files.
+ */
 export async function changedBeside(
   { point, folder }: Restorable,
   rels: string[],
 ): Promise<Uncovered | undefined> {
-  if (!rels.length) return undefined;
   const points = await allPoints();
   const changes = await allChanges(point.at_ms, points);
   const takenBack = new Set(rels.map((rel) => join(folder, rel)));
-  const runs = new Set(changes.flatMap(({ place, run }) => (takenBack.has(place) && run ? run : [])));
+  const ofTakenBack = changes.flatMap(({ place, run }) => (takenBack.has(place) && run ? run : []));
+  const runs = new Set(rels.length ? ofTakenBack : [point.run_id]);
   const isWanted = ({ place, run = '' }: Change) => runs.has(run) && !pathBelow(folder, place);
   const files = await notBack(changes, isWanted, { points, nameOf: namesByLinks(folder, point.links) });
   const checkout = await checkoutBeside(folder, { points, since: point.at_ms });

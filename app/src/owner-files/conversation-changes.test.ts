@@ -1249,6 +1249,16 @@ test('invoices that an agent moved in from another folder stay until that folder
   expect(await planned()).toEqual(['june.pdf', 'list']);
 });
 
+test('a restore point names a linked file that its task has changed, though nothing in the folder itself has', async () => {
+  const { computer, folder } = await makePlace({ notes: 'old' });
+  const data = fillFolder(computer.at('Data'), { 'prices.csv': 'bread,3' });
+  fillFolder(folder, { 'prices.csv': { link: join(data, 'prices.csv') } });
+  await agentCalls(folder, 'echo cake,30 >> prices.csv', 'pricing');
+  const point = (await list()).find((each) => each.folder === folder);
+  const changed_elsewhere = { names: ['prices.csv'], count: 1 };
+  expect(await preview(point!.id)).toMatchObject({ files: [], changed_elsewhere });
+});
+
 test('a restore names what the same task has changed or deleted in other folders, until it is back there or only moved', async () => {
   const { computer, folder } = await makePlace({ 'books.csv': 'rent\n', notes: 'old' });
   const own = { 'bank.csv': 'orders', 'Scans/june.pdf': 'june', 'old.txt': 'old', kept: '' };

@@ -27,6 +27,7 @@ onUnix.each([
   ['echo paid >> ../Accounts/list.csv', 'Accounts'],
   ['sqlite3 ../Accounts/list.csv "delete from orders"', 'Accounts Shop'],
   ['gzip ../Accounts/list.csv', 'Accounts Shop'],
+  ['echo paid >> linked.csv', 'Accounts Shop'],
   ['rm -r "$PWD/../Accounts/2025"', 'Accounts/2025 Shop'],
   ['old=../Accounts; rm -r "$old/2025"', 'Accounts Shop'],
   ['old=../Accounts; cd $old && ./tidy', 'Accounts Shop'],
@@ -97,5 +98,6 @@ function ownersFolders() {
   const computer = makeComputer();
   for (const file of ['Shop/sub/a', 'Accounts/list.csv', 'Accounts/2025/a', 'Photos/a.jpg'])
     computer.file(file);
+  computer.link('Shop/linked.csv', computer.at('Accounts/list.csv'));
   return computer;
 }

@@ -2,6 +2,7 @@
 // runs. Leaves out folders that are only read: "ls ../photos" must not wait for a copy of all photos.
 import { dirname } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
+import { realPath } from '../foundation/real-path.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { entersFolder, foldersOf, MOST_CHARACTERS } from './command-guard.ts';
 import { commandsIn, type Command, type Word } from './command-line.ts';
@@ -90,7 +91,10 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
   const places = withFitting(placesIn(entered, [...written, ...given.flat()]));
   const named = places.filter(isFolder);
   const folders = [
-    ...places.map((place) => (named.includes(place) ? place : dirname(place))),
+    // of a link to a file, such as a till's database on another disk, the file's own folder is changed too
+    ...places.flatMap((place) =>
+      named.includes(place) ? place : [dirname(place), dirname(realPath(place))],
+    ),
     ...(named.length > MANY ? named.map((folder) => dirname(folder)) : []),
   ];
   // without `cwd`, `entered` begins with the folder in which this app was started, where the command writes nothing

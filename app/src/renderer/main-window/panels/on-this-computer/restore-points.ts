@@ -55,7 +55,8 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
     }
     const preview = await previewWith([]);
     if (!preview.ok) return refuse(preview);
-    if (!preview.files.length) return say(() => nothingText(preview.lost), preview.lost ? 'warn' : '');
+    const isMore = preview.lost ?? preview.changed_elsewhere;
+    if (!preview.files.length) return say(() => nothingText(preview), isMore ? 'warn' : '');
     if (preview.in_use) return refuse({ ok: false, reason: 'in_use', in_use: preview.in_use });
     const hasOthersWork = preview.files.some(({ yours }) => yours);
     // the panel may have been closed meanwhile

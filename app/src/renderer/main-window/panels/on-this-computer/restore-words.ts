@@ -2,6 +2,7 @@
 import type {
   CheckpointSummary,
   RestoreCounts,
+  RestorePreview,
   RestoreResult,
   Uncovered,
 } from '../../../../shared/records/restore.ts';
@@ -46,8 +47,8 @@ export const lostText = (lost?: Uncovered) =>
  * Says that nothing has changed, or names the changed files that can't be restored. If the folder has too many files to
  * back up all of them, says that too.
  */
-export const nothingText = (lost?: Uncovered) =>
-  lost?.count ? lostText(lost) : lines(t('restore_point_nothing'), lostText(lost));
+export const nothingText = ({ lost, changed_elsewhere }: RestorePreview) =>
+  lines(!lost?.count && t('restore_point_nothing'), lostText(lost), elsewhereText(changed_elsewhere));
 
 export const countsText = ({ came_back, removed }: RestoreCounts, names?: Uncovered) =>
   tf('restore_point_done', {
@@ -64,4 +65,4 @@ export function failedText(failed: string[], count: number): string {
 const leftText = (names: string[], count: number) =>
   count ? tf('restore_point_left', { n: count, names: fileNames({ names, count }) }) : '';
 
-const lines = (...all: (string | undefined)[]) => all.filter(Boolean).join('\n');
+const lines = (...all: (string | false | undefined)[]) => all.filter(Boolean).join('\n');
