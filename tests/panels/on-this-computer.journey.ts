@@ -164,7 +164,7 @@ test('a restore names what it could not put back, and one of a folder that is go
   await goToPanel(app, 'btn-activity');
   const point = points.filter({ hasText: 'Maya' }).filter({ hasText: folder });
   await point.locator('.restore-button').click();
-  await words(point).toContain('Can’t be restored without a backup: node_modules');
+  await words(point).toContain('Not in this restore point: node_modules');
 
   for (const name of ['a.md', 'shop.dbf', 'shop.cdx']) await write(name, 'by Maya');
   rmSync(join(folder, 'list.csv'));

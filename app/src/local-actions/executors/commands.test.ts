@@ -111,7 +111,14 @@ test.runIf(process.platform === 'linux')(
     const name = `till${process.pid}`;
     cpSync('/bin/sleep', join(cwd, name));
     const pid = startAside(`exec ./${name} 60`, cwd);
-    for (const command of [`pkill ${name}`, `killall -9 ${name}`, `kill -9 ${pid}`]) {
+    const listen =
+      'import socket, time; s = socket.create_server(("", 0)); print(s.getsockname()[1]); time.sleep(60)';
+    startAside(`exec /usr/bin/python3 -uc '${listen}' > port`, cwd);
+    await expect.poll(() => readFolder(cwd)['port']).toMatch(/\d/);
+    const port = String(readFolder(cwd)['port']).trim();
+    const byName = [`pkill ${name}`, `killall -9 ${name}`, `kill $(pidof ${name})`];
+    const listed = `ps aux | grep '[t]ill${process.pid}' | awk '{print $2}' | xargs kill`;
+    for (const command of [...byName, listed, `kill ${pid}`, `fuser -k ${port}/tcp`]) {
       const report = ask('run_command', { command, cwd });
       expect(await card()).toMatchObject({ risk: [{ id: 'kill_processes', severity: 'danger' }] });
       await answer({ choice: 'deny' });

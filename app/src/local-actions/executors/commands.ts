@@ -5,6 +5,7 @@ import { ranFor } from '../../foundation/programs-using-files.ts';
 import { programsWithWindows } from '../../owner-files/step-watch.ts';
 import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
 import { placesNamedIn } from '../../permissions/named-files.ts';
+import { enabled } from '../../settings/capability-switches.ts';
 import type { Finding } from '../../shared/records/permission.ts';
 import { raise } from '../action-events.ts';
 import { absolutePath, placeToOpen, programFolder, type Asked, type KindRow } from '../kind-row.ts';
@@ -19,7 +20,11 @@ const TIMEOUT_SECONDS = { usual: 60, least: 5, most: 290 };
 /** The most bytes of stdout, and of stderr, that are kept. A command that prints more is stopped. */
 const OUTPUT_BUFFER = 4 * 1024 * 1024;
 
-const endsPrograms = ({ id }: Finding) => id === 'kill_processes';
+/** Linux gives the start of a process in hundredths of a second. */
+const TICK_MS = 10;
+
+/** The risk of a command that ends programs of the owner. */
+const ENDING: Finding = { id: 'kill_processes', severity: 'danger' };
 
 const inBackground = ({ payload }: OutboxAction) => payload.background === true;
 
@@ -32,10 +37,8 @@ export const runCommand: KindRow = {
     if (!command.trim()) throw new Error('command is required');
     const cwd = absolutePath(payload.cwd) ?? '';
     const found = inspectCommand(command, cwd);
-    const isWorse = found.some(endsPrograms) && (await endsOwnersPrograms(command));
-    const risk = found.map((one) =>
-      isWorse && endsPrograms(one) ? { ...one, severity: 'danger' as const } : one,
-    );
+    const endsOwners = enabled('command_guard') && (await endsOwnersPrograms(command));
+    const risk = endsOwners ? [...found.filter(({ id }) => id !== ENDING.id), ENDING] : found;
     return {
       command,
       cwd,
@@ -119,7 +122,7 @@ export async function runInForeground(
     leaveOpen = () => ((isLeft = true), resolve(undefined));
   });
   const hasOpenedWindow = async () =>
-    (await programsWithWindows()).some((pid) => ranFor(pid) <= performance.now() - beganAt);
+    (await programsWithWindows()).some((pid) => ranFor(pid) - TICK_MS <= performance.now() - beganAt);
   const tree = startCommandLine(command, {
     cwd,
     onOutput(text, { stream, bytes }) {
