@@ -763,7 +763,22 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   expect(readFolder(folder)).toEqual({ 1: 'mill', 2: 'bank', 3: 'shop' });
 });
 
-test('letters that an agent has fetched are asked about, and the list of what is on the server, but not moved ones', async () => {
+test('the list of what was there at the last synchronization stays, whatever its name, also if all is restored', async () => {
+  const lists = (last: string) => ({
+    a: synchronized(last),
+    b: `FarUidValidity ${last}`,
+    c: `# bisync listing v1, ${last}`,
+  });
+  const { folder, agentRuns, planOf, newest } = await setUp({ ...lists('1'), 'a.ics': 'old' });
+  await agentRuns(() => fillFolder(folder, { 'a.ics': 'new' }));
+  fillFolder(folder, lists('2'));
+  const plan = await planOf(await newest());
+  expect(plan).toMatchObject([{ rel: 'a.ics' }]);
+  await restore(await newest(), plan);
+  expect(readFolder(folder)).toEqual({ ...lists('2'), 'a.ics': 'old' });
+});
+
+test('letters that an agent has fetched are asked about, but not moved ones', async () => {
   const letter = (text: string) => `Received: from mill.example\nMessage-ID: <${text}>\n\nOrder\n`;
   const box = (...all: string[]) => all.map((text) => `From mill\n${letter(text)}\n`).join('');
   const { at, folder, agentRuns, planOf, newest } = await setUp({
@@ -786,7 +801,7 @@ test('letters that an agent has fetched are asked about, and the list of what is
   });
   const asked = async () =>
     (await planOf(await newest())).flatMap(({ rel, yours }) => (yours ? `${rel} ${yours}` : []));
-  expect(await asked()).toEqual(['.mbsyncstate maybe', 'Bills maybe', 'inbox/2 maybe', 'Old bills maybe']);
+  expect(await asked()).toEqual(['Bills maybe', 'inbox/2 maybe', 'Old bills maybe']);
   expect(await undo(talk, at('Bills'))).toEqual({ ok: false, reason: 'needed' });
   expect(await undo(talk, at('Old'))).toMatchObject({ ok: true });
   await restore(await newest());
@@ -1652,15 +1667,6 @@ test.each<[string, Record<'before' | 'after' | 'since', FolderMap>, string[]]>([
       since: { safe: locked('bank, shop'), notes: 'newer' },
     },
     [],
-  ],
-  [
-    'lists of what was there at the last synchronization, whatever their names',
-    {
-      before: { a: synchronized('1, 2'), b: 'FarUidValidity 1', c: '# bisync listing v1, 1', 'a.ics': 'old' },
-      after: { a: synchronized('1'), b: 'FarUidValidity 2', c: '# bisync listing v1, 2', 'a.ics': 'new' },
-      since: {},
-    },
-    ['a', 'b', 'c'],
   ],
 ])('a restore asks before it takes back an agent’s %s', async (_, { before, after, since }, asked) => {
   const { folder, at, agentRuns, planOf, newest } = await setUp(before);

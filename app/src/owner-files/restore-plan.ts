@@ -29,6 +29,7 @@ import {
   versionMark,
   compareBytes,
 } from './saved-file-state.ts';
+import { isSynchronizedList } from './synchronized.ts';
 import { uncommittedWork } from './uncommitted-work.ts';
 
 /** Sorts "page 2" before "page 10". */
@@ -260,6 +261,12 @@ export async function planRestore(
   for (const { file } of needed) Object.assign(file, { yours: 'maybe', isNeeded: true });
   const isReverted = new Set(reverted.map(({ rel }) => rel));
   files = [...files.filter(({ rel }) => !isReverted.has(rel)), ...reverted];
+  // the next synchronization would delete the restored files on both sides if its list went back too
+  const lists = new Set<string>();
+  for (const { rel, does } of files)
+    if (does === 'replace' && (await isSynchronizedList(join(folder, rel)))) lists.add(rel);
+  files = files.filter(({ rel }) => !lists.has(rel));
+  for (const rel of lists) ownDates.add(rel);
   const besideOthers = displaced.filter(
     ({ rel, copy, isOptional }) =>
       isWanted(rel, newer.has(rel)) || (!isOptional && copy !== savedCopy(point.id, rel)),
