@@ -1,6 +1,7 @@
 /** Finds out whether something would be missing after an undo, so that the owner is asked first. */
 import { basename, dirname, extname, join } from 'node:path';
 import { pathBelow } from '../foundation/real-path.ts';
+import { isBinaryFile } from '../foundation/text-file.ts';
 import { deletedByAgents, movedFromUnsaved, versionOf } from './agents-changes.ts';
 import { type ChangedFile, changedFiles, isAsLeft, isState } from './changed-files.ts';
 import { isSince, survey } from './folder-survey.ts';
@@ -86,7 +87,8 @@ async function mayBeAllThatIsLeft(file: ToUndo, changed: ChangedFile[], former?:
   // others that were moved together with this file are at places of their own
   const moved = new Set(former && staying.filter(({ at }) => at === file.at).map(nameOf));
   const unfound = ofOneCommand.filter((place) => !moved.has(basename(place)));
-  if (unfound.length && (await mayHold(present, unfound, true))) return true;
+  // they may be joined in any file that isn't a text, such as takes of a song
+  if (unfound.length && ((await isBinaryFile(present)) || (await mayHold(present, unfound)))) return true;
   if (gone.length && (await mayPack({ present, saved }, gone.map(placeOf)))) return true;
   return hasOnlyLines({ present, saved }, gone.map(copyOf), staying.map(placeOf));
 }

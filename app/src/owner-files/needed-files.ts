@@ -356,8 +356,8 @@ async function withLinesOfOthers<File extends Change>(
 }
 
 /**
- * New files that may be all that is left of others, such as a smaller version of a film that was too large for the
- * restore point, or another form of a photo that the owner leaves deleted: see `mayHold`.
+ * New files that may be all that is left of others: any new one if an agent has deleted a file that was too large for the
+ * restore point, since it may have joined or converted that, or another form of a photo that the owner leaves deleted.
  */
 async function leftOfUnsaved<File extends Change>(
   taken: File[],
@@ -375,7 +375,7 @@ async function leftOfUnsaved<File extends Change>(
   for (const file of gone.length + left.length ? taken : [])
     if (
       file.does === 'remove' &&
-      ((await mayHold(file.present, gone, deleted.length > 0)) || (await mayHold(file.present, left, false)))
+      (deleted.length || (await mayHold(file.present, gone)) || (await mayHold(file.present, left)))
     )
       needed.push(file);
   return needed;

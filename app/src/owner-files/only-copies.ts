@@ -130,12 +130,8 @@ export async function withMovedLines<File extends TwoVersions>(
 
 const isMeasured = (line: string) => line.replace(/\D/g, '').length * 2 >= line.length;
 
-/**
- * Whether a new file may be all that is left of files that are gone: packed, or made smaller under a similar name. An
- * agent that has deleted them may have joined them before, such as takes of a song, into any file that isn't a text.
- */
-export async function mayHold(place: string, gone: string[], isByAgent: boolean): Promise<boolean> {
-  if (isByAgent && (await isBinaryFile(place))) return true;
+/** Whether a new file may be all that is left of files that are gone: packed, or made smaller under a similar name. */
+export async function mayHold(place: string, gone: string[]): Promise<boolean> {
   const name = basename(place);
   const isCalledLike = (path: string) => {
     const start = basename(path, extname(path));

@@ -252,7 +252,7 @@ test('what an agent has made of a film too large to save is asked about', async 
   expect(plan.map(({ rel, yours }) => `${rel} ${yours}`)).toEqual([
     'all takes.mp4 maybe',
     'film small.mp4 maybe',
-    'films.txt undefined',
+    'films.txt maybe',
     'old.zip maybe',
   ]);
   for (const name of ['old.zip', 'all takes.mp4'])
