@@ -255,9 +255,8 @@ test('what an agent has made of a film too large to save is asked about', async 
     'films.txt maybe',
     'old.zip maybe',
   ]);
-  for (const name of ['old.zip', 'all takes.mp4'])
+  for (const name of ['old.zip', 'all takes.mp4', 'films.txt'])
     expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'needed' });
-  expect(await undo(talk, at('films.txt'))).toMatchObject({ ok: true });
 });
 
 test('scans that an agent joined come back, also beside a new one that has the name of the first', async () => {
