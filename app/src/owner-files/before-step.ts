@@ -2,7 +2,7 @@ import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { access, constants, entriesOf, stat } from '../foundation/exact-names.ts';
 import { isInside, pathBelow, realPath } from '../foundation/real-path.ts';
-import { foldersChangedIn } from '../permissions/changed-folders.ts';
+import { foldersChangedIn, mayFollowSettings } from '../permissions/changed-folders.ts';
 import { commandsIn } from '../permissions/command-line.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
@@ -194,7 +194,8 @@ async function otherFolders(changedFolder: string, saved: string[], request: Pol
   }
   await add(worksIn, false);
   const owners = [...saved.filter(Boolean), ...found.keys()];
-  for (const path of mayWrite(request) ? new Set([changedFolder, ...worksIn]) : []) {
+  const followsSettings = command === undefined || mayFollowSettings(command);
+  for (const path of followsSettings ? new Set([changedFolder, ...worksIn]) : []) {
     const folder = await realFolder(path);
     const outer = folder && owners.find((each) => isWithin(folder, each));
     if (outer) await add(await foldersInSettings(folder, outer), true);

@@ -1,6 +1,6 @@
 import { join, relative } from 'node:path';
 import { expect, test } from 'vitest';
-import { foldersChangedBy, foldersChangedIn } from './changed-folders.ts';
+import { foldersChangedBy, foldersChangedIn, mayFollowSettings } from './changed-folders.ts';
 import { makeComputer } from './test-computer.ts';
 
 const onUnix = test.skipIf(process.platform === 'win32');
@@ -101,3 +101,20 @@ function ownersFolders() {
   computer.link('Shop/linked.csv', computer.at('Accounts/list.csv'));
   return computer;
 }
+
+test('only a command that may run code follows the settings of its folder', () => {
+  for (const command of [
+    'ls | grep a',
+    'sed -i s/3/4/ prices; mv a b',
+    'sudo chmod 600 .env',
+    'echo red > main.css',
+  ])
+    expect(mayFollowSettings(command), command).toBe(false);
+  for (const command of [
+    'php migrate.php',
+    'cd bin && ./migrate',
+    'env A=1 npm test',
+    'find . -name "*.py" -exec python3 {} +',
+  ])
+    expect(mayFollowSettings(command), command).toBe(true);
+});

@@ -60,6 +60,19 @@ export const foldersChangedIn = ({ command, cwd = '', dirs = [], works_in = [] }
     ? [...dirs, ...works_in]
     : [command, ...shellScripts(command, cwd)].flatMap((text) => foldersChangedBy(text, cwd));
 
+/**
+ * Whether a command line may run code that follows the settings of its folder, as a shop's program does. Leaves out
+ * programs that change only the files that they are given, such as "mv" and "sed".
+ */
+export function mayFollowSettings(command: string): boolean {
+  const commands = commandsIn(command);
+  return commands.some(({ words }, index) => {
+    const name = programName(programIn(words)[0]?.text ?? '');
+    const isPlain = name === 'sed' || name === 'mkdir' || CHANGE_ALL.has(name) || CHANGE_LAST.has(name);
+    return !isPlain && !changesNothing(words, commands[index + 1]);
+  });
+}
+
 /** The existing folders that a command changes, or in which it changes a file. Empty if it only reads. */
 export function foldersChangedBy(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
@@ -121,9 +134,14 @@ function placesInCode(code: string): string[] {
   return quoted.filter((text) => /^(~|\.\.|[^\s]*[\\/])[^\n]*$/.test(text));
 }
 
+/** The program that a command runs, and what it is given, without "timeout 60" or "env" before it. */
+function programIn(words: Word[]): Word[] {
+  const start = words.findIndex(({ text }) => !OF_WRAPPER.test(text) && !WRAPPERS.has(programName(text)));
+  return start < 0 ? [] : words.slice(start);
+}
+
 function changesNothing(all: Word[], next: Command | undefined): boolean {
-  const start = all.findIndex(({ text }) => !OF_WRAPPER.test(text) && !WRAPPERS.has(programName(text)));
-  const words = start < 0 ? [] : all.slice(start);
+  const words = programIn(all);
   const [program, option, , ...rest] = words;
   if (!program) return true;
   const name = programName(program.text);
