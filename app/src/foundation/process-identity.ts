@@ -15,6 +15,8 @@ export interface GroupIdentity {
   exactStart?: string;
   /** The value of `GROUP_MARK` in the environment of the group's processes. */
   mark: string;
+  /** See `TreeOptions`. */
+  leavesWindows?: boolean;
 }
 
 export const GROUP_MARK = 'QV_PROCESS_GROUP';

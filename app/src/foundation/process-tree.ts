@@ -7,6 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { windowsProgram } from './find-program.ts';
 import { leftovers } from './leftovers.ts';
 import { GROUP_MARK, identify, isStillThere, LAUNCH, type GroupIdentity } from './process-identity.ts';
+import { dividedByWindows } from './shown-windows.ts';
 import { countProgram } from './written-by-ended.ts';
 
 export interface TreeOptions {
@@ -19,6 +20,8 @@ export interface TreeOptions {
   endsWithProgram?: boolean;
   /** Gets whole characters only; `bytes` counts all that the stream has brought so far. */
   onOutput(text: string, from: { stream: 'stdout' | 'stderr'; bytes: number }): void;
+  /** Programs that show a window stay open when the tree is stopped: the owner may be working there. */
+  leavesWindows?: boolean;
   /** How long a stopped tree may tidy up before it is ended by force. */
   graceMs?: number;
 }
@@ -33,17 +36,25 @@ export interface ProcessTree {
 export interface TreeEnd {
   /** -1 if the program was killed or never started. */
   exitCode: number;
+  /** The tree was stopped, but a program with a window stays open. */
+  staysOpen?: true;
   startFailure?: Error;
   inputFailure?: Error;
 }
 
 const onWindows = process.platform === 'win32';
+const onLinux = process.platform === 'linux';
 const GRACE_MS = 2000;
+
+interface KillOptions extends Pick<TreeOptions, 'leavesWindows'> {
+  graceMs: number;
+  lastResort?(): void;
+}
 
 /** Notes on the disk about running process groups. If the app is killed, its next start stops them. */
 export const processGroups = leftovers<GroupIdentity>('process-group', async (group) => {
   if (!(await isStillThere(group))) return;
-  killTree(group.leader, GRACE_MS);
+  killTree(group.leader, { graceMs: GRACE_MS, leavesWindows: group.leavesWindows });
   const until = performance.now() + GRACE_MS + 100;
   while (performance.now() < until && signalGroup(group.leader, 0)) await pause(50);
 });
@@ -61,7 +72,15 @@ export function startProgram(program: string, args: string[], options: TreeOptio
 function startTree(
   program: string,
   args: string[],
-  { cwd, env = process.env, input, endsWithProgram, onOutput, graceMs = GRACE_MS }: TreeOptions,
+  {
+    cwd,
+    env = process.env,
+    input,
+    endsWithProgram,
+    onOutput,
+    leavesWindows = false,
+    graceMs = GRACE_MS,
+  }: TreeOptions,
   shell: SpawnOptions['shell'],
 ): ProcessTree {
   const mark = `${LAUNCH} ${randomUUID()}`;
@@ -82,7 +101,7 @@ function startTree(
   }
 
   counted.began(child.pid);
-  const note = child.pid ? processGroups.note(identify(child.pid, mark)) : undefined;
+  const note = child.pid ? processGroups.note({ ...identify(child.pid, mark), leavesWindows }) : undefined;
   const end: TreeEnd = { exitCode: -1 };
   child.on('error', (failure) => (end.startFailure = failure));
   child.on('exit', (code) => {
@@ -93,13 +112,16 @@ function startTree(
   if (typeof input === 'string') child.stdin?.end(input);
   else if (child.stdin) input?.pipe(child.stdin);
   const closed = new Promise((resolve) => child.on('close', resolve));
-  const heard = Promise.all([closed, hear(child, 'stdout', onOutput), hear(child, 'stderr', onOutput)]);
+  let isOver = false;
+  const tell: typeof onOutput = (text, from) => void (isOver || onOutput(text, from));
+  const heard = Promise.all([closed, hear(child, 'stdout', tell), hear(child, 'stderr', tell)]);
 
   let giveUp = () => {};
   const givenUp = new Promise<void>((resolve) => (giveUp = resolve));
   let mayStop = true;
   const tree: ProcessTree = {
     ended: Promise.race([heard, givenUp]).then(() => {
+      isOver = true;
       // the system may soon give the process's number to another process
       mayStop = false;
       note?.drop();
@@ -108,10 +130,14 @@ function startTree(
     killTree() {
       if (!mayStop) return;
       mayStop = false;
-      if (child.pid) killTree(child.pid, graceMs, () => child.kill());
+      if (child.pid) {
+        const how = { graceMs, leavesWindows, lastResort: () => child.kill() };
+        if (killTree(child.pid, how) === 'stays open') end.staysOpen = true;
+      }
       // A process that left the group, or runs as another user, may keep the pipes open for ever.
       setTimeout(() => {
-        for (const pipe of child.stdio) pipe?.destroy();
+        // a program that can't write its messages any more might end
+        if (!end.staysOpen) for (const pipe of child.stdio) pipe?.destroy();
         giveUp();
       }, graceMs + 100).unref();
     },
@@ -150,19 +176,29 @@ async function* piecesOf(pipe: Readable | null): AsyncGenerator<Buffer> {
   }
 }
 
-function killTree(pid: number, graceMs: number, lastResort = () => {}) {
+function killTree(
+  pid: number,
+  { graceMs, leavesWindows = false, lastResort = () => {} }: KillOptions,
+): 'stays open' | undefined {
   if (onWindows) {
     const args = ['/PID', String(pid), '/T', '/F'];
     // detached, so that `taskkill` goes on if the app quits
     const options = { windowsHide: true, detached: true, stdio: 'ignore' } as const;
     spawn(windowsProgram('System32/taskkill.exe'), args, options).on('error', lastResort);
-    return;
+    return undefined;
   }
 
-  if (!signalGroup(pid, 'SIGTERM')) return;
+  const { open, others } = leavesWindows && onLinux ? dividedByWindows(pid) : { open: [], others: [] };
+  if (open.length) {
+    for (const each of others) signal(each, 'SIGTERM');
+    setTimeout(() => others.forEach((each) => signal(each, 'SIGKILL')), graceMs).unref();
+    return 'stays open';
+  }
+  if (!signalGroup(pid, 'SIGTERM')) return undefined;
   if (!inGrace.size) process.on('exit', forceAll);
   inGrace.add(pid);
   setTimeout(() => force(pid), graceMs).unref();
+  return undefined;
 }
 
 /** Groups that were asked to end. Those that still run when the app quits are killed at once. */
@@ -176,9 +212,11 @@ function force(leader: number) {
 }
 
 /** Sends a signal to all processes of a group. False if the group has no processes left. */
-function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
+const signalGroup = (leader: number, name: NodeJS.Signals | 0) => signal(-leader, name);
+
+function signal(pid: number, name: NodeJS.Signals | 0): boolean {
   try {
-    return process.kill(-leader, signal);
+    return process.kill(pid, name);
   } catch {
     return false;
   }

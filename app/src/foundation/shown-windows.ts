@@ -1,50 +1,90 @@
 /**
  * Finds programs of agents that show a window to the owner. What such a program saves may be the owner's own work, and
- * it shouldn't be ended while they type. Linux only.
+ * it must not be ended while they type. Linux only.
  */
-import { execFile } from 'node:child_process';
-import { readdirSync, readlinkSync } from 'node:fs';
+import { execFile, execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { promisify } from 'node:util';
 import { findProgram } from './find-program.ts';
+import { GROUP_MARK } from './process-identity.ts';
 
-const run = promisify(execFile);
+/** Lists the connections between programs, with the ids of both. */
+const LIST = ['-xpnH'];
+/** A connection in this list: the address of a display at its end, the numbers of both ends, and the programs at this one. */
+const CONNECTION = /^\S+ +\S+ +\d+ +\d+ +(\S+) +(\d+) +\* +(\d+)(.*)/;
+const DISPLAY = /\/(\.X11-unix\/X|wayland-)\d+$/;
 
-/** A connection to a display: the end that belongs to the display, and the end that belongs to the program. */
-const CONNECTION = /\/(?:\.X11-unix\/X|wayland-)\d+ +(\d+) +\* +(\d+)/g;
-
-/** The ids of the programs that had a window at the last look. */
+/** The ids of agents' programs that had a window at the last look. */
 let shown = new Set<string>();
 
 /** Whether a program of an agent had a window at the last `lookForWindows`. */
 export const showsWindow = (pid: string) => shown.has(pid);
 
 /**
- * Returns those of the programs `pids` of agents that show a window. Leaves out those on a display that an agent has started.
- * Before new ones count, waits for `beforeNew`.
+ * Looks which of the programs `pids` of agents show a window. Before new ones count, waits for `beforeNew`.
  */
-export async function lookForWindows(pids: string[], beforeNew: () => Promise<void>): Promise<string[]> {
-  const ss =
-    pids.length && process.platform === 'linux' && findProgram('ss', '/usr/bin:/bin:/usr/sbin:/sbin');
-  const { stdout } = ss ? await run(ss, ['-xnH']).catch(() => ({ stdout: '' })) : { stdout: '' };
-  const connections = [...stdout.matchAll(CONNECTION)];
-  const sockets = new Map(connections.length ? pids.map((pid) => [pid, socketsOf(pid)]) : []);
-  const areAgents = new Set([...sockets.values()].flat());
-  const seen = new Set(
-    connections.flatMap(([, display = '', program = '']) => (areAgents.has(display) ? [] : program)),
-  );
-  const now = pids.filter((pid) => sockets.get(pid)?.some((socket) => seen.has(socket)));
+export async function lookForWindows(pids: string[], beforeNew: () => Promise<void>) {
+  const program = pids.length && lister();
+  const { stdout } = program
+    ? await promisify(execFile)(program, LIST).catch(() => ({ stdout: '' }))
+    : { stdout: '' };
+  const all = withWindows(stdout);
+  const now = pids.filter((pid) => all.has(pid));
   if (!now.every(showsWindow)) await beforeNew();
   shown = new Set(now);
-  return now;
 }
 
-function socketsOf(pid: string): string[] {
+/**
+ * The processes of a group, divided into those that belong to a program with a window and the `others`. The program that
+ * only starts another one from its own folder belongs to that.
+ */
+export function dividedByWindows(group: number): { open: number[]; others: number[] } {
+  const members = new Map<string, string>(); // with the ids of those that have started them
+  for (const pid of readdirSync('/proc')) {
+    const stat = /^\d+$/.test(pid) ? quietly(() => readFileSync(`/proc/${pid}/stat`, 'latin1')) : '';
+    const [, parent = '', itsGroup] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+    if (Number(itsGroup) === group) members.set(pid, parent);
+  }
+  const program = members.size && lister();
+  const all = withWindows(program ? quietly(() => execFileSync(program, LIST, { encoding: 'utf8' })) : '');
+  const open = new Set([...members.keys()].filter((pid) => all.has(pid)));
+  const folderOf = (pid = '') => dirname(quietly(() => readlinkSync(`/proc/${pid}/exe`)) || pid);
+  for (const pid of open) {
+    const parent = members.get(pid)!;
+    if (members.has(parent) && folderOf(parent) === folderOf(pid)) open.add(parent);
+    for (const [other, starter] of members) if (starter === pid) open.add(other);
+  }
+  const others = [...members.keys()].filter((pid) => !open.has(pid));
+  return { open: [...open].map(Number), others: others.map(Number) };
+}
+
+const lister = () =>
+  process.platform === 'linux' ? findProgram('ss', '/usr/bin:/bin:/usr/sbin:/sbin') : undefined;
+
+/** The ids of all programs with a window, except on displays that an agent has started: the owner doesn't see these. */
+function withWindows(list: string): Set<string> {
+  const connections = list.split('\n').flatMap((line) => {
+    const [, address = '', end = '', other = '', programs = ''] = CONNECTION.exec(line) ?? [];
+    return end
+      ? { address, end, other, pids: [...programs.matchAll(/pid=(\d+)/g)].map(([, pid]) => pid!) }
+      : [];
+  });
+  const isAgents = (pid: string) =>
+    quietly(() => readFileSync(`/proc/${pid}/environ`, 'latin1')).includes(`${GROUP_MARK}=`);
+  const seen = new Set(
+    connections.flatMap(({ address, other, pids }) =>
+      DISPLAY.test(address) && !pids.some(isAgents) ? other : [],
+    ),
+  );
+  return new Set(connections.flatMap(({ end, pids }) => (seen.has(end) ? pids : [])));
+}
+
+/** Empty if the look fails, as for a program that has just ended. */
+function quietly(look: () => string): string {
   try {
-    return readdirSync(`/proc/${pid}/fd`).flatMap((name) => {
-      const target = readlinkSync(`/proc/${pid}/fd/${name}`);
-      return /^socket:\[(\d+)\]$/.exec(target)?.[1] ?? [];
-    });
+    return look();
   } catch {
-    return []; // the program has just ended, or closed a file
+    return '';
   }
 }

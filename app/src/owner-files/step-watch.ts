@@ -269,7 +269,8 @@ async function noteOpened(folder: string, step: Step) {
 async function lookForOthers(folder: string, step: Step) {
   if (step.isInBackground) return noteOpened(folder, step);
   const { beganAt: since, before, seen } = step;
-  await programsWithWindows(); // the command may have opened a program for the owner
+  // the command may have opened a program for the owner. What it has changed before is its own work
+  await lookForWindows(await programsOfAgents(), catchUp);
   await seePrograms(folder, await seen);
   await followOwners(folder, step, true);
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
@@ -345,12 +346,6 @@ export async function catchUp(conversation?: string) {
     ),
   );
 }
-
-/**
- * Finds the programs of agents that show a window. What these write from now on counts as the owner's work, and what
- * agents' programs have changed before as theirs.
- */
-export const programsWithWindows = async () => lookForWindows(await programsOfAgents(), catchUp);
 
 /**
  * Finds the files that programs have open although a command of this conversation has just deleted or replaced them,

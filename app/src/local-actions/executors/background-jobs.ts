@@ -113,7 +113,12 @@ function startJob(action: OutboxAction, command: string, cwd: string): Job {
   }
 
   const env = { ...process.env, PYTHONUNBUFFERED: '1' };
-  const tree = startCommandLine(command, { cwd, env, onOutput: (text) => append(job, text) });
+  const tree = startCommandLine(command, {
+    cwd,
+    env,
+    leavesWindows: true,
+    onOutput: (text) => append(job, text),
+  });
   const job: Job = {
     id: `job_${randomUUID().slice(0, 8)}`,
     command,

@@ -286,8 +286,8 @@ test('a command that cannot start gives an answer and does not reject', async ()
 
 test.runIf(findProgram('ss'))('a program with a window stays open when the time is over', async () => {
   const folder = makeFolder();
-  const write = await withWindow('time.sleep(2); open("letter", "w").write("typed")');
-  expect(await run(write, folder, 1)).toMatchObject({ stays_open: true, timed_out: false });
+  const write = await withWindow('time.sleep(4); open("letter", "w").write("typed")');
+  expect(await run(write, folder, 1)).toMatchObject({ stays_open: true });
   await expect.poll(() => readFolder(folder), { timeout: 5000 }).toEqual({ letter: 'typed' });
 });
 

@@ -1,8 +1,6 @@
 /** Runs an agent's command line: in the foreground, in a sandbox ("protected"), or as a background job. */
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
-import { ranFor } from '../../foundation/programs-using-files.ts';
-import { programsWithWindows } from '../../owner-files/step-watch.ts';
 import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
 import { placesNamedIn } from '../../permissions/named-files.ts';
 import { enabled } from '../../settings/capability-switches.ts';
@@ -10,7 +8,7 @@ import type { Finding } from '../../shared/records/permission.ts';
 import { raise } from '../action-events.ts';
 import { absolutePath, placeToOpen, programFolder, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
-import { endingWithRun, endOf, lastsUntil } from '../running-children.ts';
+import { endingWithRun, endOf } from '../running-children.ts';
 import { startInBackground } from './background-jobs.ts';
 import { clip, type CommandResult } from './command-result.ts';
 import { endsOwnersPrograms } from './ended-programs.ts';
@@ -19,9 +17,6 @@ import { protectedRuns } from './protected-run.ts';
 const TIMEOUT_SECONDS = { usual: 60, least: 5, most: 290 };
 /** The most bytes of stdout, and of stderr, that are kept. A command that prints more is stopped. */
 const OUTPUT_BUFFER = 4 * 1024 * 1024;
-
-/** Linux gives the start of a process in hundredths of a second. */
-const TICK_MS = 10;
 
 /** The risk of a command that ends programs of the owner. */
 const ENDING: Finding = { id: 'kill_processes', severity: 'danger' };
@@ -81,7 +76,7 @@ export const runCommand: KindRow = {
       if (isProtected)
         return protectedRuns.run(command, cwd, seconds, AbortSignal.any([signal, runEnded]), id);
       tell(''); // shows the command to the owner even if it prints nothing, so that it can be stopped
-      return runInForeground(command, cwd, seconds, tell, action);
+      return runInForeground(command, cwd, seconds, tell, id);
     });
   },
 };
@@ -98,47 +93,32 @@ function checkStillAsJudged(asked: Asked) {
   }
 }
 
-/**
- * Runs a command and waits for its end. Never rejects: the answer says how the command ended. When the time is over, the
- * command is stopped, unless it has opened a program in which the owner may be working.
- */
+/** Runs a command and waits for its end. Never rejects: the answer says how the command ended. */
 export async function runInForeground(
   command: string,
   cwd: string,
   seconds: number,
   onOutput: (text: string) => void,
-  action?: OutboxAction,
+  actionId?: string,
 ): Promise<CommandResult> {
-  const beganAt = performance.now();
   const output = { stdout: '', stderr: '' };
   let stoppedFor: 'time' | 'overflow' | undefined;
   const stop = (why: typeof stoppedFor) => {
     stoppedFor ??= why;
     tree.killTree();
   };
-  let isLeft = false;
-  let leaveOpen = () => {};
-  const leftOpen = new Promise<undefined>((resolve) => {
-    leaveOpen = () => ((isLeft = true), resolve(undefined));
-  });
-  const hasOpenedWindow = async () =>
-    (await programsWithWindows()).some((pid) => ranFor(pid) - TICK_MS <= performance.now() - beganAt);
   const tree = startCommandLine(command, {
     cwd,
+    leavesWindows: true,
     onOutput(text, { stream, bytes }) {
-      if (isLeft) return;
       if (bytes > OUTPUT_BUFFER) return stop('overflow');
       output[stream] += text;
       onOutput(text);
     },
   });
-  const leaveOrStop = async () => ((await hasOpenedWindow()) ? leaveOpen() : stop('time'));
-  const timer = setTimeout(() => void leaveOrStop(), seconds * 1000);
-  const ended = endOf(tree, action?.id);
-  const end = await Promise.race([ended, leftOpen]);
+  const timer = setTimeout(stop, seconds * 1000, 'time');
+  const { exitCode, stopReason, staysOpen } = await endOf(tree, actionId);
   clearTimeout(timer);
-  if (!end && action) lastsUntil(action, ended);
-  const { exitCode = -1, stopReason } = end ?? {};
 
   const [stdout, stderr] = [clip(output.stdout), clip(output.stderr)];
   const dropped = stdout.dropped + stderr.dropped;
@@ -151,7 +131,7 @@ export async function runInForeground(
     timeout_seconds: seconds,
     stdout: stdout.text,
     stderr: stderr.text,
-    ...(!end && {
+    ...(staysOpen && {
       stays_open: true,
       note: 'The command has opened a program with a window. It stays open, since the owner may be working there: leave the files that they have open to them.',
     }),
