@@ -130,7 +130,7 @@ function launch(order: Order, prepared: Prepared, files: ScratchFiles): Job {
   const taskFile = files.write(join(cwd, briefName(id)), brief);
   const lastFile = format === 'codex' ? files.temporary('last.txt') : '';
 
-  const options: TreeOptions = { cwd, input: brief, onOutput: output.take };
+  const options: TreeOptions = { cwd, input: brief, leavesWindows: true, onOutput: output.take };
   let tree: ProcessTree;
   if ('command' in program) {
     const env = childEnv({
