@@ -1,5 +1,6 @@
 /** Reads a text file, whole or some of its lines. */
 import { readFile as readBytes, stat } from 'node:fs/promises';
+import { sha256File } from '../../foundation/file-digest.ts';
 import { asCount } from '../../foundation/outside-values.ts';
 import { decodeText, isBinary, loadText, MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
 import { cut } from '../../shared/cut.ts';
@@ -7,12 +8,16 @@ import type { TextEncoding } from '../../shared/table-text.ts';
 import { MAX_TEXT_RESULT, placeToOpen, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
+import { noteKnown } from './known-versions.ts';
 
 export const readFile: KindRow = {
   request: ({ payload }) => ({ path: requiredPath(payload.path) }),
   async execute(allowed) {
-    const { payload } = allowed.action;
+    const { action } = allowed;
+    const { payload } = action;
     const place = placeToOpen(allowed);
+    const isText = (await stat(place)).size <= MAX_TEXT_BYTES;
+    if (isText) noteKnown(action, place, await sha256File(place));
     return payload.start_line || payload.line_count ? readPart(place, payload) : readWhole(place);
   },
 };

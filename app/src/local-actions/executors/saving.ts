@@ -11,6 +11,7 @@ import type { OutboxAction } from '../outbox-action.ts';
 import { noteWrite } from '../unwritten-rows.ts';
 import { fileKey, withResources } from '../resource-locks.ts';
 import { isStarted } from '../started-files.ts';
+import { knownVersion, noteKnown } from './known-versions.ts';
 
 export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
 
@@ -69,17 +70,21 @@ export function replacingNote(asked: Asked) {
 export async function save(
   asked: Asked,
   data: string | Uint8Array,
-  { overwrite, madeFrom }: { overwrite: boolean; madeFrom?: string },
+  { overwrite, madeFrom }: { overwrite: boolean; madeFrom?: string | undefined },
 ) {
   if (overwrite) await checkStillUndoable(asked);
   const saved_path = asked.request.path;
+  const place = placeToOpen(asked);
+  // after an edit the file may still have lines that the agent hasn't seen
+  const isWholeKnown = madeFrom === knownVersion(asked.action, place);
   const written = await withResources(['fs:writes'], () =>
-    writeUndoably(placeToOpen(asked), data, {
+    writeUndoably(place, data, {
       overwrite,
       madeFrom,
       beforeWrite: (planned) => noteWrite(asked.action, { ...planned, saved_path }),
     }),
   );
+  if (isWholeKnown) noteKnown(asked.action, place, written.sha256_after);
   return {
     saved_path,
     previous_version_kept: Boolean(written.backup_path),

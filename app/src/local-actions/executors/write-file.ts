@@ -1,9 +1,11 @@
 import { sha256, sha256File } from '../../foundation/file-digest.ts';
+import { ChangedSince } from '../../foundation/known-replace.ts';
 import { diffLines } from '../../foundation/line-difference.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { loadText, MAX_TEXT_BYTES, textBeside } from '../../foundation/text-file.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { targetPath } from './file-targets.ts';
+import { knownVersion } from './known-versions.ts';
 import {
   checkChangeWasShown,
   checkSize,
@@ -35,9 +37,9 @@ export const writeFile: KindRow = {
   },
 
   async execute(allowed) {
-    const { content } = await plan(allowed);
+    const { content, madeFrom } = await plan(allowed);
     if (hadCard(allowed)) checkChangeWasShown(allowed, await changeOf(allowed, content));
-    const saved = await save(allowed, content, { overwrite: wantsOverwrite(allowed) });
+    const saved = await save(allowed, content, { overwrite: wantsOverwrite(allowed), madeFrom });
     return {
       ...saved,
       bytes: Buffer.byteLength(content),
@@ -54,7 +56,11 @@ export const writeFile: KindRow = {
 async function plan(asked: Asked) {
   const content = textOrJson(asked.action.payload.content);
   checkSize(Buffer.byteLength(content));
-  return { content, replaces: await checkTarget(asked, 'pass overwrite:true to replace it') };
+  const replaces = await checkTarget(asked, 'pass overwrite:true to replace it');
+  const place = placeToOpen(asked);
+  const madeFrom = replaces ? knownVersion(asked.action, place) : undefined;
+  if (madeFrom && madeFrom !== (await sha256File(place))) throw new ChangedSince(asked.request.path ?? '');
+  return { content, replaces, madeFrom };
 }
 
 const isLong = (content: string) => content.length > MAX_TEXT_BYTES;

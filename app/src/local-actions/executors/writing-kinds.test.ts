@@ -69,6 +69,25 @@ test('a write replaces a file only when told to, and says truly what was kept', 
   expect(readFolder(folder)).toEqual({ 'old.txt': 'old', 'new/deep.txt': '' });
 });
 
+test('a write never replaces what somebody has saved since the agent read the file or wrote it', async () => {
+  const { ask, at, folder } = await openFiles({ list: 'A;10', other: 'B;20' });
+  const write = async (name: string, content: string, more = {}) =>
+    (await ask('write_file', { path: at(name), content, overwrite: true }, more)).error;
+  const conversation_id = 'prices';
+  const changed = expect.stringContaining('has changed since it was read, so nothing was written');
+  await ask('read_file', { path: at('list') }, { conversation_id });
+  writeFileSync(at('list'), 'A;10\nC;30');
+  expect(await write('list', 'A;11', { conversation_id })).toEqual(changed);
+  const edits = [replace('10', '11')];
+  await ask('edit_file', { path: at('list'), edits }, { conversation_id });
+  expect(await write('list', 'A;12', { conversation_id })).toEqual(changed);
+  await ask('read_file', { path: at('list'), start_line: 1 }, { conversation_id });
+  expect(await write('list', 'A;12\nC;33', { conversation_id })).toBe('');
+  expect(await write('list', 'A;13\nC;33', { conversation_id })).toBe('');
+  expect(await write('other', 'B;22', { conversation_id })).toBe('');
+  expect(readFolder(folder)).toEqual({ list: 'A;13\nC;33', other: 'B;22' });
+});
+
 test('in every mode a file too large for a copy is replaced only by an answer that was told so', async () => {
   const { ask, card, answer, at, folder, platform } = await openFiles(
     { huge: '', grows: '', kept: '' },
