@@ -20,6 +20,7 @@ test("undo brings the earlier text back, and asks again before it replaces the o
   const { app, folder, ask, rows } = await openWork({ 'report.md': 'earlier' });
   const path = join(folder, 'report.md');
   async function overwrite(content: string) {
+    await ask('read_file', { path }); // else the write fails, since the undo has changed the file
     const known = (await rows()).length;
     expect(await ask('write_file', { path, content, overwrite: true })).toMatchObject({
       status: 'completed',
@@ -44,7 +45,7 @@ test("undo brings the earlier text back, and asks again before it replaces the o
   expect(readFolder(folder)).toEqual({ 'report.md': 'by the owner' });
   expect(await app.qv2.activityUndo(second.id, { force: true })).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ 'report.md': 'earlier' });
-  const ofAgent = (await rows()).filter(({ answer }) => answer !== 'undo');
+  const ofAgent = (await rows()).filter(({ kind, answer }) => kind === 'write_file' && answer !== 'undo');
   expect(ofAgent).toMatchObject([{ can_undo: false }, { can_undo: false }]);
   expect(JSON.stringify(app.platform.requests('POST /api/desktop/actions/{id}/complete'))).not.toContain(
     app.computer.profile,
