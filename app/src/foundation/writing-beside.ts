@@ -217,8 +217,10 @@ export async function watchWriting(
       const isNew = found && found.birthtimeMs >= since - CLOCK_STEP_MS;
       const heardUntil = (heard.at(-1)?.until ?? watchedSince) + CLOCK_STEP_MS;
       // The file changed after the last report, so a program has changed it through its memory, which isn't reported.
-      // This doesn't follow for a new file without any report, since its folder may not be watched.
-      if (found && !(isNew && !heard.length) && timeOf(found.ctimeMs) > heardUntil) return true;
+      // This doesn't follow for a new file if the report was about an earlier one, or if there is none: its folder may not
+      // be watched.
+      const isReported = heard.at(-1)?.found?.birthtimeMs === found?.birthtimeMs;
+      if (found && (isReported || !isNew) && timeOf(found.ctimeMs) > heardUntil) return true;
       const first = unheard().map((span) => ({ ...span, found: heard.length ? undefined : found }));
       const all: Change[] = [...first, ...heard];
       // the file may have been written under another name, or in a folder that isn't watched

@@ -1393,6 +1393,7 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()) && !shar
     const { computer, folder, at } = await makePlace({
       ...Object.fromEntries(names.map((name) => [name, 'old'])),
       gone: 'old',
+      'made/page': 'old',
     });
     // This program makes the style sheet anew when its source changes. On request it adds an order, or saves a file as
     // an editor does.
@@ -1410,6 +1411,7 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()) && !shar
     await sleep(3100); // programs that have just been started aren't looked for at first
     await agentRuns(folder, async () => {
       await sleep(500);
+      rmSync(at('made'), { recursive: true });
       fillFolder(folder, { 'look.scss': 'by Maya' });
       await expect.poll(() => readFolder(folder)['look.css']).toBe('made');
       await sleep(200);
