@@ -34,6 +34,7 @@ onUnix.each([
   ['cd "$(dirname ../Accounts/x)" && rm -rf 2025', 'Accounts Shop'],
   ['for each in ../Accounts ../Photos; do rm -r "$each"/2025; done', 'Accounts Photos Shop'],
   ['for each in ../Accounts/*.csv; do echo paid >> "$each"; done', 'Accounts Shop'],
+  ['for year in $(seq 2020 2026); do rm ../Accounts/$year/a; done', 'Accounts/2025 Shop'],
   ['find ../Accounts -type f | while read -r file; do rm "$file"; done', 'Accounts Shop'],
   [`python3 -c "import shutil; shutil.rmtree('../Accounts/2025')"`, 'Accounts/2025 Shop'],
   ["python3 - <<'END'\nyear = 2025\nopen(f'../Accounts/{year}.csv', 'w')\nEND", 'Accounts Shop'],
@@ -85,6 +86,12 @@ onUnix.each([
   file(`Shop/${hook}`, `#!/bin/sh\ngit --work-tree=${at('Accounts')} checkout -f main\n`);
   const found = foldersChangedIn({ kind: 'run_command', agent_id: 'maya', command, cwd: at('Shop') });
   expect(found.includes(at('Accounts'))).toBe(runsIt);
+});
+
+onUnix('the folder around those of all customers is changed too, if a command names a file in each', () => {
+  const { at, file } = ownersFolders();
+  for (let customer = 1; customer < 8; customer++) file(`Customers/${customer}/letter`);
+  expect(foldersChangedBy('sed -i s/a/b/ ../Customers/*/letter', at('Shop'))).toContain(at('Customers'));
 });
 
 onUnix('what a program only reads need not be saved', () => {

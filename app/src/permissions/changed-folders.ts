@@ -102,14 +102,11 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
   if (!given.length && !written.length) return [];
   const entered = [...foldersOf(command, cwd)];
   const places = withFitting(placesIn(entered, [...written, ...given.flat()]));
-  const named = places.filter(isFolder);
-  const folders = [
+  const named = new Set(
     // of a link to a file, such as a till's database on another disk, the file's own folder is changed too
-    ...places.flatMap((place) =>
-      named.includes(place) ? place : [dirname(place), dirname(realPath(place))],
-    ),
-    ...(named.length > MANY ? named.map((folder) => dirname(folder)) : []),
-  ];
+    places.flatMap((place) => (isFolder(place) ? place : [dirname(place), dirname(realPath(place))])),
+  );
+  const folders = [...named, ...(named.size > MANY ? [...named].map((folder) => dirname(folder)) : [])];
   // without `cwd`, `entered` begins with the folder in which this app was started, where the command writes nothing
   const worksIn = given.length ? entered.filter((folder) => cwd || folder !== process.cwd()) : [];
   const enteredToo = placesIn(entered, maybeEntered).map((place) =>
@@ -179,6 +176,6 @@ function placesGiven(words: Word[], fed: string[]): string[] {
   const others = synchronises ? operands.slice(program === 'rclone' ? 2 : 1) : operands.slice(-1);
   const changed = changesAll ? operands : synchronises || CHANGE_LAST.has(program) ? others : [];
   const places = [...given, ...changed];
-  const named = fed.length ? places.filter((text) => !VARIABLE.test(text)) : places;
+  const named = fed.length ? places.filter((text) => text.search(VARIABLE) !== 0) : places;
   return changesAll || named.length < places.length ? [...named, ...fed] : places;
 }
