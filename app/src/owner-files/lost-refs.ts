@@ -35,7 +35,7 @@ import { noteChanges, type LostRefs } from './step-changes.ts';
 import { repositoriesBeside, watchOthers } from './step-watch.ts';
 import { MOMENT_MS } from './watched-folder.ts';
 
-const MOST_REPOSITORIES = 5;
+const MOST_REPOSITORIES = 20;
 /** How many times git is started at once. */
 const MOST_AT_ONCE = 4;
 /** How many entries each of the maps below keeps. */

@@ -1,6 +1,6 @@
 // Finds the folders in which a command line plainly works or writes, so that a restore point can be taken before it
 // runs. Leaves out folders that are only read: "ls ../photos" must not wait for a copy of all photos.
-import { dirname } from 'node:path';
+import { dirname, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
@@ -12,10 +12,7 @@ import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 import { shellScripts } from './shell-scripts.ts';
 
 const names = (list: string) => new Set(list.split(/\s+/));
-/**
- * If a command names more folders than this, `foldersChangedBy` also returns the folders around them, so that one
- * restore point can cover them all.
- */
+/** If a command names more folders than this in another one, one restore point of that covers them all. */
 const MANY = 5;
 
 /** Programs that change or delete all files that they are given. Also subcommands that do: "git worktree remove". */
@@ -106,7 +103,7 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
     // of a link to a file, such as a till's database on another disk, the file's own folder is changed too
     places.flatMap((place) => (isFolder(place) ? place : [dirname(place), dirname(realPath(place))])),
   );
-  const folders = [...named, ...(named.size > MANY ? [...named].map((folder) => dirname(folder)) : [])];
+  const folders = [...named, ...foldersAround(named)];
   // without `cwd`, `entered` begins with the folder in which this app was started, where the command writes nothing
   const worksIn = given.length ? entered.filter((folder) => cwd || folder !== process.cwd()) : [];
   const enteredToo = placesIn(entered, maybeEntered).map((place) =>
@@ -114,6 +111,16 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
   );
   const found = [...worksIn, ...enteredToo, ...folders].filter(isFolder);
   return [...new Set([...found, ...(isOfRepository ? found.flatMap(repositoriesAround) : [])])];
+}
+
+/** The innermost folders that hold more than `MANY` of these. */
+function foldersAround(folders: Set<string>): string[] {
+  const counts = new Map<string, number>();
+  for (const folder of folders)
+    for (let above = dirname(folder); above !== dirname(above); above = dirname(above))
+      counts.set(above, (counts.get(above) ?? 0) + 1);
+  const around = [...counts.keys()].filter((folder) => counts.get(folder)! > MANY);
+  return around.filter((folder) => !around.some((other) => other.startsWith(folder + sep)));
 }
 
 /** The values that variables may get from these words: "../Shop" from "shop=../Shop", and each word of a loop. */
