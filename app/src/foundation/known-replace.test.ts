@@ -85,6 +85,29 @@ test.runIf(process.platform === 'linux')('a file that a program is writing to is
   expect(readFolder(folder)).toEqual({ log: 'one\ntwo\n', kept: 'one\n' });
 });
 
+test.runIf(findProgram('inotifywait'))(
+  'a program that watches the folder hears last that the file has come, not that it has gone',
+  async () => {
+    const folder = makeFolder({ style: 'red', kept: 'red' });
+    const watcher = spawn('inotifywait', [
+      '-m',
+      '-e',
+      'move',
+      '--format',
+      '%e',
+      '--include',
+      'style$',
+      folder,
+    ]);
+    onTestFinished(() => void watcher.kill());
+    let heard = '';
+    watcher.stdout.on('data', (text) => (heard += String(text)));
+    await expect.poll(() => String(watcher.stderr.read() ?? '')).toMatch('established');
+    await atomicWrite(join(folder, 'style'), 'blue', { overwrite: true, kept: join(folder, 'kept') });
+    await expect.poll(() => heard).toBe('MOVED_FROM\nMOVED_TO\n');
+  },
+);
+
 test('a file that was saved again is not removed', async () => {
   const folder = makeFolder({ made: 'agent' });
   appendFileSync(join(folder, 'made'), ' and owner');

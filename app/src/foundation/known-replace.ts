@@ -44,7 +44,9 @@ const SCRIPT = `${ATTRIBUTES}
 my ($call, $set, $new, $place, $kept) = (@ARGV[0, 1], map { pack 'H*', $_ } @ARGV[2 .. 4]);
 $SIG{IO} = 'IGNORE';
 sub look { open my $file, '<', $_[0]; local $/; join ' ', (lstat $_[0])[0, 1], <$file> }
-sub swap { syscall($call + 0, -100, $new, -100, $place, 2) == 0 }
+# in this order, the system reports last that a file has come to $place, and not that it has gone: programs that watch it,
+# such as "sass --watch", would miss the new version
+sub swap { syscall($call + 0, -100, $place, -100, $new, 2) == 0 }
 sub same {
   return 0 if -l $_[0] or !-f _ or !open(my $one, '<', $_[0]) or !open(my $two, '<', $kept);
   while (1) {
