@@ -1204,10 +1204,12 @@ test('what only settings name is saved too: a shop’s database beside its progr
   const sql = (text: string) => `import sqlite3; print(sqlite3.connect('${shop}').executescript("${text}"))`;
   execFileSync('python3', ['-c', sql("CREATE TABLE products (name); INSERT INTO products VALUES ('Mug')")]);
   const saved = readFileSync(shop, 'latin1');
+  const bills = fillFolder(computer.at('bills'), { 'bills.db': readFileSync(shop) });
   fillFolder(computer.at('Books'), { ledger: 'rent' });
   fillFolder(folder, {
     '.env': `LIVE=${live}/ # the website\n`,
     'config/data.js': "const shop = join(__dirname, '..', '..', 'shop data', 'shop.db');",
+    'config.php': "<?php return dirname(__DIR__) . '/bills/bills.db';",
     'tsconfig.json': '{ "extends": "../Books/ledger" }',
     'migrate.py': `${sql('DROP TABLE products')}; open('${live}/page', 'w').write('by Maya')`,
   });
@@ -1217,7 +1219,7 @@ test('what only settings name is saved too: a shop’s database beside its progr
   await agentCalls(folder, 'python3 migrate.py');
   expect(await listed()).toEqual([`changed ${shop}`, `changed ${join(live, 'page')}`]);
   const points = await pointsOf();
-  expect([...points.keys()].sort()).toEqual([folder, data, live].sort());
+  expect([...points.keys()].sort()).toEqual([folder, data, live, bills].sort());
   for (const place of [data, live]) expect(await restore(points.get(place)!)).toMatchObject({ came_back: 1 });
   expect(readFolder(live)).toEqual({ page: 'mended here' });
   expect(readFileSync(shop, 'latin1')).toBe(saved);

@@ -18,6 +18,8 @@ const AROUND = /["'`<>|?;,()[\]{}\r\n]|[=:]\s*/;
 /** What stands between the parts of a path, as in `join(shop, '..', 'data')` or `home / 'data' / 'shop.db'`. */
 const BETWEEN_PARTS = /(["'])\s*[,/+]\s*\1/g;
 const HOME = /^(~|\$HOME)(?=\/)/;
+/** What may stand for a folder at the beginning of a path, such as "$root". */
+const VARIABLE = /^\$\w+(?=\/)/;
 /** What else may stand in a line with a path: the dash of a list, and a remark. */
 const BESIDE_PATH = /^-\s*|\s+#.*$/g;
 const LEADS_UP = /(^|[\\/])\.\.[\\/]/;
@@ -107,10 +109,14 @@ async function pathsIn(file: string): Promise<Settings['named']> {
 
 function pathsAmong(text: string, folder: string): Settings['named'] {
   const values = new Set(valuesIn(text).map((value) => withHome(value.trim().replaceAll(BESIDE_PATH, ''))));
+  // a program may put the path of a folder around its own in front, as in `dirname(__DIR__) . '/data/shop.db'`
+  const tops = [sep, dirname(folder), dirname(dirname(folder))];
   return [...values].flatMap((value) => {
     if (LEADS_UP.test(value)) return { path: join(folder, value), isFull: false };
     // most texts that begin like a full path are addresses of pages or remarks, and have no such folder at the top
-    const [, top = ''] = /^[\\/]+([^\\/]+)[\\/]+[^\\/]/.exec(value) ?? [];
-    return top && lookAt(join(sep, top)) ? { path: join(value), isFull: true } : [];
+    const path = value.replace(VARIABLE, '');
+    const [, first = ''] = /^[\\/]+([^\\/]+)[\\/]+[^\\/]/.exec(path) ?? [];
+    const from = first ? tops.filter((top) => lookAt(join(top, first))) : [];
+    return from.map((top) => ({ path: join(top, path), isFull: top === sep }));
   });
 }
