@@ -13,6 +13,7 @@ import { GROUP_MARK } from './process-identity.ts';
 const LIST = ['-xpnH'];
 /** A connection in this list: the address of a display at its end, the numbers of both ends, and the programs at this one. */
 const CONNECTION = /^\S+ +\S+ +\d+ +\d+ +(\S+) +(\d+) +\* +(\d+)(.*)/;
+const LONGEST_LOOK_MS = 1000;
 const DISPLAY = /\/(\.X11-unix\/X|wayland-)\d+$/;
 
 /** The ids of agents' programs that had a window at the last look. */
@@ -47,7 +48,9 @@ export function dividedByWindows(group: number): { open: number[]; others: numbe
     if (Number(itsGroup) === group) members.set(pid, parent);
   }
   const program = members.size && lister();
-  const all = withWindows(program ? quietly(() => execFileSync(program, LIST, { encoding: 'utf8' })) : '');
+  const all = withWindows(
+    program ? quietly(() => execFileSync(program, LIST, { encoding: 'utf8', timeout: LONGEST_LOOK_MS })) : '',
+  );
   const open = new Set([...members.keys()].filter((pid) => all.has(pid)));
   const folderOf = (pid = '') => dirname(quietly(() => readlinkSync(`/proc/${pid}/exe`)) || pid);
   for (const pid of open) {
