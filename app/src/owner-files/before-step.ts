@@ -170,9 +170,9 @@ async function saveAndWatchElsewhere(
 }
 
 /**
- * Further folders of the owner that a program may change, outer ones first, by their real paths: those in which it
- * plainly works or writes, and those that are only named in settings (`isNamed`). `saved` are the folders that are saved
- * in any case.
+ * Further folders of the owner that a program may change, by their real paths: first those in which it plainly works or
+ * writes, then those that are only named in settings (`isNamed`), in both the outer ones first. `saved` are the folders
+ * that are saved in any case.
  */
 async function otherFolders(changedFolder: string, saved: string[], request: PolicyRequest) {
   const { kind, command, cwd = changedFolder, access: rights, place } = request;
@@ -200,7 +200,9 @@ async function otherFolders(changedFolder: string, saved: string[], request: Pol
     const outer = folder && owners.find((each) => isWithin(folder, each));
     if (outer) await add(await foldersInSettings(folder, outer), true);
   }
-  return [...found.values()].sort((a, b) => a.path.length - b.path.length);
+  return [...found.values()].sort(
+    (a, b) => Number(a.isNamed) - Number(b.isNamed) || a.path.length - b.path.length,
+  );
 }
 
 const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));

@@ -36,6 +36,18 @@ onUnix.each([
   ['for each in ../Accounts/*.csv; do echo paid >> "$each"; done', 'Accounts Shop'],
   ['for year in $(seq 2020 2026); do rm ../Accounts/$year/a; done', 'Accounts/2025 Shop'],
   ['find ../Accounts -type f | while read -r file; do rm "$file"; done', 'Accounts Shop'],
+  ['fdupes -rdN ../Photos', 'Photos Shop'],
+  ['python3 fix.py ../Accounts/list.csv', 'Accounts Shop'],
+  ['find ../Accounts -type f | xargs python3 fix.py', 'Accounts Shop'],
+  ['for each in ../Accounts/*.csv; do ./fix.sh "$each"; done', 'Accounts Shop'],
+  ["cat > fix.py <<'END'\nopen('../Accounts/list.csv', 'w')\nEND\npython3 fix.py", 'Accounts Shop'],
+  [`python3 -c "(Path.home() / 'Accounts/2025/a').unlink()"`, 'Accounts Shop'],
+  [
+    "python3 - <<'END'\nhome = Path.home()\nos.remove(os.path.join(home, 'Accounts', 'a'))\nEND",
+    'Accounts Shop',
+  ],
+  ["cd && sed -i 's/a/b/' Accounts/list.csv", 'Accounts Shop'],
+  ['for each in Accounts Photos; do rm ~/$each/2025; done', 'Accounts Accounts/2025 Photos Shop'],
   [`python3 -c "import shutil; shutil.rmtree('../Accounts/2025')"`, 'Accounts/2025 Shop'],
   ["python3 - <<'END'\nyear = 2025\nopen(f'../Accounts/{year}.csv', 'w')\nEND", 'Accounts Shop'],
 ])('%s', (command, folders) => {
@@ -94,9 +106,16 @@ onUnix('the folder around those of all customers is changed too, if a command na
   expect(foldersChangedBy('sed -i s/a/b/ ../Customers/*/letter', at('Shop'))).toContain(at('Customers'));
 });
 
+onUnix('a script that speaks of the home folder may change each folder there that it names', () => {
+  const { at, file } = ownersFolders();
+  file('Shop/tidy.py', "for f in (Path.home() / 'Photos').iterdir(): f.unlink()");
+  const request = { kind: 'run_command', agent_id: 'maya', command: 'python3 tidy.py', cwd: at('Shop') };
+  expect(foldersChangedIn(request)).toEqual([at('Shop'), at('Photos')]);
+});
+
 onUnix('what a program only reads need not be saved', () => {
   const { at } = ownersFolders();
-  const command = `python3 report.py ../Photos/a.jpg && cp ../Photos/a.jpg . && unzip ../Photos/a.jpg;
+  const command = `pdftotext ../Photos/a.jpg && cp ../Photos/a.jpg . && unzip ../Photos/a.jpg;
     python3 -c "print(len(open('../Photos/a.jpg').read()))"`;
   expect(foldersChangedBy(command, at('Shop'))).toEqual([at('Shop')]);
 });

@@ -1,10 +1,13 @@
 // Finds the folders in which a command line plainly works or writes, so that a restore point can be taken before it
 // runs. Leaves out folders that are only read: "ls ../photos" must not wait for a copy of all photos.
-import { dirname, sep } from 'node:path';
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
+import { entriesOf } from '../foundation/folder-entries.ts';
 import { realPath } from '../foundation/real-path.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
-import { entersFolder, foldersOf, MOST_CHARACTERS } from './command-guard.ts';
+import { entersFolder, foldersOf, MOST_CHARACTERS, scriptTexts } from './command-guard.ts';
 import { commandsIn, type Command, type Word } from './command-line.ts';
 import { NO_FILE, onlyReads, placesIn, withFitting } from './named-files.ts';
 import { repositoriesAround } from './repositories-around.ts';
@@ -24,8 +27,12 @@ const CHANGE_ALL =
 const CHANGE_LAST = names('cp install ln scp copy xcopy copy-item convert magick ffmpeg pdfunite qpdf');
 /** Programs that make one folder like another. Options with values may follow: "rsync -a . ../Backup --exclude tmp". */
 const SYNCHRONISE = names('rsync rclone unison');
+/** Programs that read what they are given, and write elsewhere. Owners' downloads needn't be saved for these. */
+const READ_GIVEN = names('unzip unrar pdftotext pdftoppm tesseract curl open xdg-open');
 /** Options and subcommands with which these programs also change the folder that they are given first. */
 const CHANGES_BOTH = /^(--remove-s.*|bisync|move(to)?|delete(file)?|purge|dedupe|rmdirs?)$/;
+/** Programs of which it is known what they change. */
+const KNOWN = [CHANGE_ALL, CHANGE_LAST, SYNCHRONISE, READ_GIVEN];
 /** Programs that change the files that they are given only if they also get this option: "sed -i". */
 const CHANGE_WITH = { programs: names('sed perl ruby'), option: /^(-\w*i|--in-place)/ };
 /** Commands that usually change nothing. */
@@ -41,6 +48,9 @@ const NAMES_PLACE =
 const OF_WRAPPER = /^(-|\d+[smhd]?$|\w+=)/;
 /** A variable other than HOME, or the output of another command: "$(dirname ../shop/a)". */
 const VARIABLE = /\$(\(|\{?(?!HOME\b)\w)/;
+/** Leaves out "~/a" and "$HOME/a", which are read like any path. */
+const SPEAKS_OF_HOME =
+  /home(dir)?\(|expanduser|HOME['"\]]|(~|\$\{?HOME\}?)(?![\\/]\w)|(^|[;&|\n])\s*cd\s*([;&|\n])/;
 const WORKING_FOLDER = /^\$(PWD|\{PWD\})(?=[\\/])/;
 /** Options by which an interpreter gets its code: "python -c", "node -e", "python - <<END". */
 const TAKES_CODE = /^-(\w*[ceE]|-eval)?$/;
@@ -52,10 +62,12 @@ const CODE_WRITES =
  * The folders in which an action's program plainly works or writes, besides the one in which it is started: those that
  * its command line names, or a script that this runs, or those that another AI program or a tool is given.
  */
-export const foldersChangedIn = ({ command, cwd = '', dirs = [], works_in = [] }: PolicyRequest) =>
-  command === undefined
-    ? [...dirs, ...works_in]
-    : [command, ...shellScripts(command, cwd)].flatMap((text) => foldersChangedBy(text, cwd));
+export function foldersChangedIn({ command, cwd = '', dirs = [], works_in = [] }: PolicyRequest): string[] {
+  if (command === undefined) return [...dirs, ...works_in];
+  const found = [command, ...shellScripts(command, cwd)].flatMap((text) => foldersChangedBy(text, cwd));
+  const scripts = found.length ? scriptTexts(command, cwd).filter((text) => CODE_WRITES.test(text)) : [];
+  return [...new Set([...found, ...scripts.flatMap(namedAtHome)])];
+}
 
 /**
  * Whether a command line may run code that follows the settings of its folder, as a shop's program does. Leaves out
@@ -81,9 +93,14 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
     .filter((text) => !NO_FILE.test(text));
   const given = commands.flatMap(({ words, input }, index) => {
     if (changesNothing(words, commands[index + 1])) return [];
-    const isFed = words.some(({ text }) => programName(text) === 'xargs' || VARIABLE.test(text));
-    const inCode = runsCode(words, input) ? placesInCode(command) : [];
-    return [[...placesGiven(words, isFed ? before(index) : []), ...inCode]];
+    const inCode = runsCode(words, input) || isMadeBy(commands, words) ? placesInCode(command) : [];
+    return [[...placesGiven(words, isFed(words) ? before(index) : []), ...inCode]];
+  });
+  // a program may change any file that it is given: "python3 fix.py ../prices.csv"
+  const handed = commands.flatMap(({ words }, index) => {
+    const isKnown = words.some(({ text }) => KNOWN.some((programs) => programs.has(programName(text))));
+    if (isKnown || changesNothing(words, commands[index + 1])) return [];
+    return [...words.slice(1), ...(isFed(words) ? commands.slice(0, index).flatMap((one) => one.words) : [])];
   });
   const isOfRepository = commands.some(
     ({ words }, index) =>
@@ -98,10 +115,16 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
   );
   if (!given.length && !written.length) return [];
   const entered = [...foldersOf(command, cwd)];
-  const places = withFitting(placesIn(entered, [...written, ...given.flat()]));
+  const isPath = ({ text }: Word) => /[\\/]\w|\w[\\/]/.test(text) && !VARIABLE.test(text);
+  const paths = handed.filter(isPath).map(({ text }) => text.replace(/^[\w-]+=/, ''));
+  const places = [
+    ...withFitting(placesIn(entered, [...written, ...given.flat()])),
+    ...withFitting(placesIn(entered, paths)).filter(existsSync),
+    ...(given.length ? namedAtHome(command) : []),
+  ];
   const named = new Set(
     // of a link to a file, such as a till's database on another disk, the file's own folder is changed too
-    places.flatMap((place) => (isFolder(place) ? place : [dirname(place), dirname(realPath(place))])),
+    places.flatMap((place) => (isFolder(place) ? place : [dirname(place), dirname(realPlace(place))])),
   );
   const folders = [...named, ...foldersAround(named)];
   // without `cwd`, `entered` begins with the folder in which this app was started, where the command writes nothing
@@ -127,6 +150,14 @@ function foldersAround(folders: Set<string>): string[] {
 const valuesIn = (words: Word[]) =>
   words.map(({ text }) => text.replace(/^\w+=/, '')).filter((text) => text !== '' && !text.startsWith('-'));
 
+/** Whether a command may get words of earlier ones. */
+const isFed = (words: Word[]) =>
+  words.some(({ text }) => programName(text) === 'xargs' || VARIABLE.test(text));
+
+/** Whether the same command line writes the script that these words run. */
+const isMadeBy = (commands: Command[], words: Word[]) =>
+  commands.some(({ output }) => output.some(({ text }) => words.some((word) => word.text === text)));
+
 const runsCode = (words: Word[], input: Word[]) =>
   words.some(({ text }) => INTERPRETERS.has(programName(text))) &&
   (input.length > 0 || words.some(({ text }) => TAKES_CODE.test(text)));
@@ -136,6 +167,23 @@ function placesInCode(code: string): string[] {
   if (!CODE_WRITES.test(code)) return [];
   const quoted = code.split(/["'`]/).map((text) => text.replace(/[{$%*][^]*/, ''));
   return quoted.filter((text) => /^(~|\.\.|[^\s]*[\\/])[^\n]*$/.test(text));
+}
+
+/** The folders in the home folder that a command names, if it also speaks of home: "Path.home() / 'Downloads'". */
+function namedAtHome(text: string): string[] {
+  if (!SPEAKS_OF_HOME.test(text)) return [];
+  const words = new Set(text.split(/[^\p{L}\p{N}_.-]+/u));
+  const named = entriesOf(homedir()).filter(({ name }) => words.has(name) && !name.startsWith('.'));
+  return named.map(({ name }) => join(homedir(), name)).filter(isFolder);
+}
+
+/** Where a path leads, or the path itself if only the system can follow it. */
+function realPlace(path: string): string {
+  try {
+    return realPath(path);
+  } catch {
+    return path;
+  }
 }
 
 /** The program that a command runs, and what it is given, without "timeout 60" or "env" before it. */
