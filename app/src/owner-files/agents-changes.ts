@@ -99,6 +99,14 @@ export async function movedFromUnsaved(
   restored?: string,
 ): Promise<(place: string) => Promise<boolean>> {
   const { copies, origins, moved } = await deletedVersions(since);
+  const nameOf = (place: string, version: string) => `${place} ${version}`;
+  const byOwner = await changesSince(since, isByOwner);
+  /** Files that a restore has brought back, maybe by giving them their old names. */
+  const back = new Set(
+    byOwner.flatMap(({ folder, files }) =>
+      files.flatMap(({ rel, was, now }) => (!was && now ? nameOf(join(folder, rel), versionOf(now)) : [])),
+    ),
+  );
   /** Whether a file is gone from all these places, and the restore doesn't put it back into one of them. */
   async function isNowhereElse(places: string[] = []): Promise<boolean> {
     if (!restored || !places.length || places.some((place) => pathBelow(restored, place))) return false;
@@ -115,7 +123,7 @@ export async function movedFromUnsaved(
     // a file from before `since` may have come from a folder that wasn't watched. If the disk doesn't tell when files
     // were made, none counts as older
     const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
-    return isOlder;
+    return isOlder && !back.has(nameOf(place, version));
   };
 }
 

@@ -5,7 +5,7 @@ import { writeInPlace } from '../foundation/copy-file.ts';
 import { chmod, lookAt, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { attributesOf, CAPABILITIES, giveAttributes, INHERITED_LIST } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { ChangedSince } from '../foundation/known-replace.ts';
+import { ChangedSince, replaceVersion } from '../foundation/known-replace.ts';
 import { isInside } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ConfirmedFile, RestoreResult, Uncovered } from '../shared/records/restore.ts';
@@ -21,6 +21,7 @@ import {
   restoreInUse,
   versionOfDatabase,
 } from './databases.ts';
+import { versionOf } from './agents-changes.ts';
 import { changedBeside } from './changed-elsewhere.ts';
 import { discard, recycle } from './discard.ts';
 import { reconnectOthers, toOpenAnew, waysBack, type WayBack } from './files-in-use.ts';
@@ -62,6 +63,8 @@ import { bringBackDataOfTree } from './working-trees.ts';
 
 /** How many files are copied at once. Leaves one of Node's four file threads for everything else. */
 const MOST_AT_ONCE = 3;
+/** Of this many missing files with the same size and time, each is compared with a renamed one. */
+const MOST_ALIKE = 20;
 /** How often the restore's changes are recorded. After a crash, unrecorded ones would count as the owner's work. */
 const NOTED_MS = 1000;
 
@@ -147,6 +150,9 @@ async function putBackFiles(
     course.begins(folder, planned, undo.id);
   }
 
+  /** The files that have come back by being renamed. */
+  const movedBack = new Set<string>();
+
   /** What `versionOfDatabase` returned for the databases before `mayTouch` judged them. */
   const judged = new Map<string, string>();
 
@@ -154,7 +160,7 @@ async function putBackFiles(
   async function mayTouch(rel: string): Promise<boolean> {
     if (databases.has(rel)) judged.set(rel, versionOfDatabase(join(folder, rel)));
     const file = agreed?.get(rel);
-    if (!agreed || file?.keep) return !agreed;
+    if (!agreed || file?.keep || movedBack.has(rel)) return !file?.keep;
     const now = await versionMark(join(folder, rel));
     // a file that is missing now can't be lost; it may have disappeared with a link or a folder that was replaced
     const mayBeLost = file !== undefined && (!now || file.seen === now || (await isHeldByUndo(rel)));
@@ -191,7 +197,7 @@ async function putBackFiles(
         const fileSet = belongsTo(rel);
         if (differs.has(rel) && fileSet !== undefined && keptSets.has(fileSet))
           throw new Error('comes back only with all other files of its database');
-        const was = await stateNow(join(folder, rel));
+        const was = movedBack.has(rel) ? null : await stateNow(join(folder, rel));
         await keepingAgreement(besideJournal(rel), () =>
           inOpenFolder(dirname(join(folder, rel)), () => work(rel)),
         );
@@ -230,6 +236,33 @@ async function putBackFiles(
     { owner_id: point.owner_id, until: point.at_ms },
   );
   const open = await waysBack(target, toRemove);
+  /** Maps the versions of missing files that may come back by a mere renaming to their paths. */
+  const missing = new Map<string, string[]>();
+  const ofRepositories = new Set(point.history);
+  for (const { rel, does } of files) {
+    const isSingle = !databases.has(rel) && belongsTo(rel) === undefined && !ofRepositories.has(rel);
+    const isWanted = !agreed || (agreed.has(rel) && !agreed.get(rel)?.keep);
+    const copy = does === 'recreate' && isSingle && isWanted && (await stateNow(copyOf(rel)));
+    if (copy) missing.set(versionOf(copy), [...(missing.get(versionOf(copy)) ?? []), rel]);
+  }
+  /**
+   * Gives a file that would be removed its old name back, if that is all that has changed: a photo program, for example,
+   * follows a renaming, but forgets its ratings of a deleted file. Returns whether it was renamed.
+   */
+  async function moveBack(path: string): Promise<boolean> {
+    const present = lookAt(path);
+    const names = (present?.isFile() && present.nlink === 1 && missing.get(versionOf(present))) || [];
+    for (const name of names.slice(0, MOST_ALIKE)) {
+      if ((await compareBytes(copyOf(name), path)) !== 'same' || !names.includes(name)) continue;
+      names.splice(names.indexOf(name), 1);
+      await refuseLinks(folder, name);
+      await makeFolder(point, dirname(join(folder, name)));
+      replaceVersion(path, join(folder, name), undefined);
+      movedBack.add(name);
+      return true;
+    }
+    return false;
+  }
   // New files are removed first: one may stand where a saved folder was, or fill a folder where a saved file was.
   await forEachFile(
     toRemove.map(({ rel }) => rel),
@@ -237,7 +270,8 @@ async function putBackFiles(
       refuseClosable(open.get(rel));
       const path = join(folder, rel);
       const journals = (await isDatabase(path)) ? PARTS.slice(1) : [];
-      if ((await discard(path)) === 'recycled') done.recycled++;
+      const isBack = !journals.length && (await moveBack(path).catch(() => false));
+      if (!isBack && (await discard(path)) === 'recycled') done.recycled++;
       for (const part of journals) if (await isThere(path + part)) await discard(path + part);
       removed.push(rel);
       await removeEmptiedFolders(target, rel, filled);
@@ -255,7 +289,14 @@ async function putBackFiles(
     const way = ways.get(rel);
     refuseClosable(way);
     const isListed = differs.has(rel);
-    const how = { copy: copyOf(rel), undoCopy, mode: ownModes.get(rel), inheritsList, isListed };
+    const mode = ownModes.get(rel);
+    const how = {
+      copy: copyOf(rel),
+      undoCopy,
+      mode,
+      inheritsList,
+      isListed: isListed && !movedBack.has(rel),
+    };
     const version = way === 'database' && (judged.get(rel) ?? versionOfDatabase(join(folder, rel)));
     if (way) await restoreOpenFile(target, rel, { ...how, version });
     const hasComeBack = way || (await restoreFile(target, rel, how));

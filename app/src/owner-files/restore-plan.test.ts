@@ -762,6 +762,21 @@ test('letters that an agent has numbered anew are asked about if a new one has t
   expect(readFolder(folder)).toEqual({ 1: 'mill', 2: 'bank', 3: 'shop' });
 });
 
+test('renamed photos get their names back and stay the same files, as programs that follow renamings need them', async () => {
+  const photos = { 'a.jpg': 'a', 'b.jpg': 'b', 'trip/c.jpg': 'c' };
+  const { at, folder, agentRuns, newest } = await setUp(photos);
+  for (const name of Object.keys(photos)) utimesSync(at(name), 1000, 1000);
+  const inodes = () => Object.keys(photos).map((name) => statSync(at(name)).ino);
+  const before = inodes();
+  await agentRuns(() => {
+    renameSync(at('a.jpg'), at('1.jpg'));
+    renameSync(at('b.jpg'), at('2.jpg'));
+    renameSync(at('trip'), at('2026'));
+  });
+  expect(await restore(await newest())).toMatchObject({ ok: true, came_back: 3, removed: 3 });
+  expect([readFolder(folder), inodes()]).toEqual([photos, before]);
+});
+
 test('the list of what was there at the last synchronization stays, whatever its name, also if all is restored', async () => {
   const lists = (last: string) => ({
     a: synchronized(last),
