@@ -44,6 +44,12 @@ interface WriteOptions {
    * `ChangedSince`.
    */
   kept?: string | undefined;
+  /**
+   * The result of `versionOf` for the version that may be replaced. With it, the file is replaced by a plain renaming.
+   * With `kept` alone, the old and the new file exchange their names, so that not even a save at the same moment is lost;
+   * but a photo program that follows renamings then takes the photo for one that was renamed and deleted.
+   */
+  version?: string | undefined;
   /** The modification time that the file gets; the present time if missing. */
   time?: Date | undefined;
 }
@@ -55,14 +61,14 @@ interface WriteOptions {
 export async function atomicWrite(
   target: string,
   data: string | Uint8Array,
-  { overwrite = false, kept, time }: WriteOptions = {},
+  { overwrite = false, kept, version, time }: WriteOptions = {},
 ) {
   const place = realPath(target);
   const replaced = overwrite ? await unlessMissing(stat(place)) : undefined;
   await withFileBeside(place, async (temporary) => {
     await writeNew(temporary, data, replaced);
     if (time) await utimes(temporary, time, time);
-    await (overwrite ? replace(temporary, place, kept) : placeAsNew(temporary, place));
+    await (overwrite ? replace(temporary, place, kept, version) : placeAsNew(temporary, place));
   });
 }
 
@@ -105,7 +111,7 @@ export const linkOver = (source: string, place: string, version = versionOf(plac
  * would belong to this account, and a program of the colleague that has the old one open would go on writing to that.
  * Whether there is such a program can't be checked: the system doesn't show which files other accounts have open.
  */
-async function replace(temporary: string, place: string, kept: string | undefined | void) {
+async function replace(temporary: string, place: string, kept: string | undefined | void, version = '') {
   if (kept !== '' && (await isAnothers(place, temporary))) {
     if (kept && (await sha256File(place)) !== (await sha256File(kept))) throw new ChangedSince(place);
     return writeInPlace(temporary, place).catch(async (failure: unknown) => {
@@ -113,6 +119,7 @@ async function replace(temporary: string, place: string, kept: string | undefine
       throw failure;
     });
   }
+  if (version) return replaceVersion(temporary, place, version);
   if (kept) return replaceKnown(temporary, place, kept);
   if (kept === undefined) return rename(temporary, place);
   await placeAsNew(temporary, place).catch((failure: unknown) => {

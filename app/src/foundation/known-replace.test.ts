@@ -8,7 +8,7 @@ import { atomicWrite, removeKnown } from './atomic-write.ts';
 import { link, rename } from './exact-names.ts';
 import { sha256 } from './file-digest.ts';
 import { findProgram } from './find-program.ts';
-import { ChangedSince } from './known-replace.ts';
+import { ChangedSince, versionOf } from './known-replace.ts';
 
 vi.mock('./find-program.ts', { spy: true });
 vi.mock('./exact-names.ts', { spy: true });
@@ -85,10 +85,14 @@ test.runIf(process.platform === 'linux')('a file that a program is writing to is
   expect(readFolder(folder)).toEqual({ log: 'one\ntwo\n', kept: 'one\n' });
 });
 
-test.runIf(findProgram('inotifywait'))(
-  'a program that watches the folder hears last that the file has come, not that it has gone',
-  async () => {
+test.runIf(findProgram('inotifywait')).each([
+  ['an agent', 'MOVED_FROM\nMOVED_TO\n'],
+  ['the owner, only', 'MOVED_TO\n'],
+])(
+  'if a file is replaced for %s, a program that watches the folder hears last that it has come',
+  async (who, told) => {
     const folder = makeFolder({ style: 'red', kept: 'red' });
+    const version = who === 'an agent' ? undefined : versionOf(join(folder, 'style'));
     const watcher = spawn('inotifywait', [
       '-m',
       '-e',
@@ -103,8 +107,12 @@ test.runIf(findProgram('inotifywait'))(
     let heard = '';
     watcher.stdout.on('data', (text) => (heard += String(text)));
     await expect.poll(() => String(watcher.stderr.read() ?? '')).toMatch('established');
-    await atomicWrite(join(folder, 'style'), 'blue', { overwrite: true, kept: join(folder, 'kept') });
-    await expect.poll(() => heard).toBe('MOVED_FROM\nMOVED_TO\n');
+    await atomicWrite(join(folder, 'style'), 'blue', {
+      overwrite: true,
+      kept: join(folder, 'kept'),
+      version,
+    });
+    await expect.poll(() => heard).toBe(told);
   },
 );
 

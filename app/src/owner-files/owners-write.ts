@@ -50,6 +50,7 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
       if (digest !== undefined && sha256(bytes) !== digest) throw new Error(CHANGED_MEANWHILE);
       written = await writeUndoably(target, bytes, {
         overwrite: true,
+        isByOwner: true,
         madeFrom: (await recycleWhatNoBackupHolds(target)) ? undefined : replaces,
         time: keepsTime ? mtime : undefined,
         beforeWrite,

@@ -5,7 +5,7 @@ import { lstat, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
-import { ChangedSince } from '../foundation/known-replace.ts';
+import { ChangedSince, versionOf } from '../foundation/known-replace.ts';
 import { hasLock, refuseIfOpen } from '../foundation/programs-using-files.ts';
 import { mountedAt } from '../foundation/mounts.ts';
 import { exactPlace, realPath, writtenForm } from '../foundation/real-path.ts';
@@ -35,6 +35,11 @@ interface WriteOptions {
   madeFrom?: string | undefined;
   /** The time that the file gets; by default the present time. */
   time?: Date | undefined;
+  /**
+   * The owner wants this write, and so hardly saves the file at the same moment. Then it's replaced by a plain renaming:
+   * see `version` in `atomicWrite`.
+   */
+  isByOwner?: boolean;
   /** Called just before writing with what `writeUndoably` will return, in case the app is killed before it returns. */
   beforeWrite?(planned: WrittenFile): void;
 }
@@ -47,16 +52,17 @@ interface WriteOptions {
 export async function writeUndoably(
   target: string,
   data: string | Uint8Array,
-  { overwrite = false, madeFrom, time, beforeWrite }: WriteOptions = {},
+  { overwrite = false, madeFrom, time, isByOwner, beforeWrite }: WriteOptions = {},
 ): Promise<WrittenFile> {
   const place = realPath(target);
   return fileTurns.take([writtenForm(place)], async () => {
     const present = overwrite ? await unlessMissing(stat(place)) : undefined;
     const replaces = Boolean(present);
     await mkdir(dirname(place), { recursive: true });
+    const version = isByOwner ? versionOf(place) : undefined;
     const kept = replaces ? await backupBeforeOverwrite(place) : {};
-    // if there is a backup, `atomicWrite` finds out by itself whether a program has the file open
-    if (kept.backup_skipped || hasLock(place)) await refuseIfOpen(place);
+    // if there is a backup, `atomicWrite` mostly finds out by itself whether a program has the file open
+    if (kept.backup_skipped || version || hasLock(place)) await refuseIfOpen(place);
     try {
       if (madeFrom && kept.sha256_before !== madeFrom) throw new ChangedSince(target);
       if (realPath(place) !== place)
@@ -72,7 +78,7 @@ export async function writeUndoably(
       // the digest of the new text, since the file may already contain a later save by somebody else
       const written = { ...facts, sha256_after: sha256(data) };
       beforeWrite?.(written);
-      await atomicWrite(place, data, { overwrite: replaces, kept: kept.backup_path, time });
+      await atomicWrite(place, data, { overwrite: replaces, kept: kept.backup_path, version, time });
       if (present) await shareAsBefore(place, present);
       await sawWrite(place);
       return written;
