@@ -115,7 +115,7 @@ test('a restore takes back all a run did by files and by a command, and two rest
 test('what a command changes where nothing was saved is told to the agent and the owner', async () => {
   // nothing is saved in the other folder, since the script's text doesn't name it
   const script = 'echo > film.mp4; cd "$(cat to)"; unlink old.csv; echo > paid.csv; echo > site/page.html';
-  const { app, folder } = await openWork({ 'tidy.sh': script, to: '../Accounts', 'film.mp4': '' });
+  const { app, folder, rows } = await openWork({ 'tidy.sh': script, to: '../Accounts', 'film.mp4': '' });
   truncateSync(join(folder, 'film.mp4'), 3 * 1024 ** 3); // the command overwrites it before it can be saved
   const accounts = join(app.computer.home, 'Accounts');
   const website = fillFolder(join(dirname(app.computer.home), 'www'), { 'page.html': 'Bread' });
@@ -133,6 +133,9 @@ test('what a command changes where nothing was saved is told to the agent and th
     join(website, 'page.html'),
   ];
   expect((await outcome).result).toMatchObject({ exit_code: 0, not_undoable: { files, count: 4 } });
+  await expect
+    .poll(async () => (await rows())[0])
+    .toMatchObject({ not_undoable: { names: files, count: 4 } });
   // a restore asks about the files that lie outside the work folder: the owner may have changed them during the command
   const others = 'beside';
   expect(await app.qv2.workChanges('agent-maya', 'talk')).toMatchObject({

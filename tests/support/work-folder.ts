@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { addFolder } from '../../app/src/permissions/policy-changes.ts';
@@ -12,7 +13,8 @@ export async function openWorkFolder({ computer, platform, qv2 }: PracticeApp) {
   openPolicy(computer.profile);
   addFolder(folder, { access: 'write' });
   await qv2.permissionsSetMode('bypass');
-  const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: 'run-in-folder' };
+  // a run of its own, since an agent may not write over a file that has changed since its run wrote it
+  const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: `run-${randomUUID()}` };
   const ask = (kind: string, payload: Record<string, unknown>) =>
     platform.queueAction({ kind, payload, ...origin }).outcome;
   return { folder, ask };

@@ -123,6 +123,8 @@ interface Claim {
   local?: LocalFacts;
   /** See `ActivityEntry`. */
   still_open?: InUse;
+  /** See `ActivityEntry`. */
+  not_undoable?: Uncovered;
   /** The video that the action made. The main window shows it; the platform doesn't get it. */
   video?: RenderedVideo;
 }
@@ -348,6 +350,7 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
       ]);
     });
     if (cutOff?.size) claim.still_open = stillOpen(cutOff);
+    if (unsaved?.length) claim.not_undoable = { names: unsaved.slice(0, MOST_NAMED), count: unsaved.length };
     const missing = PROGRAM_KINDS.has(action.kind) && ownerFiles.missingInCopy?.(originOf(action));
     const told = {
       ...(missing && { not_in_copy: notInCopy(missing) }),
@@ -645,8 +648,15 @@ async function report({ action: { id }, token, identity }: Claim, outcome: Outco
 }
 
 function activityRow(claim: Claim, { status, error }: Outcome): ActionRow {
-  const { action, identity, trail, local, still_open } = claim;
-  const facts = { ...trail, status, error: cut(error, 300), ...local, ...(still_open && { still_open }) };
+  const { action, identity, trail, local, still_open, not_undoable } = claim;
+  const facts = {
+    ...trail,
+    status,
+    error: cut(error, 300),
+    ...local,
+    ...(still_open && { still_open }),
+    ...(not_undoable && { not_undoable }),
+  };
   return { type: 'action', owner_id: identity.owner_id, ...originOf(action), kind: action.kind, ...facts };
 }
 

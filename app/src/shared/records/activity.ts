@@ -1,6 +1,6 @@
 // The types of the activity log's entries. The log lists what agents did on this computer.
 import type { ActionOrigin, ActionStatus, ActionTrail, LocalFacts } from './action.ts';
-import type { InUse, RestoreCounts, RestoreResult } from './restore.ts';
+import type { InUse, RestoreCounts, RestoreResult, Uncovered } from './restore.ts';
 
 /** One entry: an agent's action, or something that the owner did with its result, such as a restore. */
 export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrail>, LocalFacts {
@@ -17,6 +17,8 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
    * the earlier files.
    */
   still_open?: InUse;
+  /** Files that changed or disappeared while an agent's program ran, and of which no earlier version is kept. */
+  not_undoable?: Uncovered;
   /** What a restore has done, such as "3 put back, 1 removed". */
   detail?: string;
   counts?: RestoreCounts;

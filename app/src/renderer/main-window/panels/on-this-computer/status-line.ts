@@ -1,7 +1,7 @@
 // Describes how an entry of the log ended, and who decided it. The log stores fixed English texts, which are translated
 // here; an unknown text is shown as stored.
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
-import { openAnewText } from '../../../words/file-names.ts';
+import { fileNames, openAnewText } from '../../../words/file-names.ts';
 import { SYSTEM_CODE, friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate, inOwnDirection } from '../../../words/isolate.ts';
 import { joined } from '../../../words/figures.ts';
@@ -88,6 +88,7 @@ export function statusLine(entry: Partial<ListedActivity> & Pick<ListedActivity,
           ...decision(entry),
           errorText(error, entry.answer),
           openAnewText(entry.still_open, 'activity_still_open'),
+          entry.not_undoable && tf('activity_not_undoable', { files: fileNames(entry.not_undoable) }),
         ];
   return joined(isWordKey(key) ? t(key) : entry.status, ...middle, entry.undone_at && t('activity_undone'));
 }
