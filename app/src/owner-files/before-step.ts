@@ -25,7 +25,7 @@ import { watchStep } from './step-watch.ts';
 import { callsSynchronizer } from './synchronized.ts';
 import { copiedFolder, pickedPaths } from './work-places.ts';
 
-const MOST_OTHERS = 10;
+const MOST_OTHERS = 20;
 /** By then a server has started, and has changed its database if a new version needs that. */
 const STARTED_MS = 30_000;
 const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;

@@ -113,6 +113,17 @@ onUnix('a script that speaks of the home folder may change each folder there tha
   expect(foldersChangedIn(request)).toEqual([at('Shop'), at('Photos')]);
 });
 
+onUnix('a command that searches the home folder may change all folders there', () => {
+  const { at } = ownersFolders();
+  const all = expect.arrayContaining([at('Photos'), at('Accounts')]);
+  for (const command of [
+    'find ~ -name "*.jpg" -exec mogrify {} +',
+    'cd; for f in */*.jpg; do mogrify $f; done',
+  ])
+    expect(foldersChangedBy(command, at('Shop')), command).toEqual(all);
+  expect(foldersChangedBy('cp a ~', at('Shop'))).not.toContain(at('Photos'));
+});
+
 onUnix('what a program only reads need not be saved', () => {
   const { at } = ownersFolders();
   const command = `pdftotext ../Photos/a.jpg && cp ../Photos/a.jpg . && unzip ../Photos/a.jpg;

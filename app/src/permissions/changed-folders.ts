@@ -51,6 +51,8 @@ const VARIABLE = /\$(\(|\{?(?!HOME\b)\w)/;
 /** Leaves out "~/a" and "$HOME/a", which are read like any path. */
 const SPEAKS_OF_HOME =
   /home(dir)?\(|expanduser|HOME['"\]]|(~|\$\{?HOME\}?)(?![\\/]\w)|(^|[;&|\n])\s*cd\s*([;&|\n])/;
+/** How a command goes through folders whose names it doesn't know: "find ~ -name", `Path.home().rglob(…)`. */
+const SEARCHES = /\bfind\b|glob|walk|\*[*/]/i;
 const WORKING_FOLDER = /^\$(PWD|\{PWD\})(?=[\\/])/;
 /** Options by which an interpreter gets its code: "python -c", "node -e", "python - <<END". */
 const TAKES_CODE = /^-(\w*[ceE]|-eval)?$/;
@@ -169,12 +171,17 @@ function placesInCode(code: string): string[] {
   return quoted.filter((text) => /^(~|\.\.|[^\s]*[\\/])[^\n]*$/.test(text));
 }
 
-/** The folders in the home folder that a command names, if it also speaks of home: "Path.home() / 'Downloads'". */
+/**
+ * The folders in the home folder that a command names, if it also speaks of home: "Path.home() / 'Downloads'". If it names
+ * none but searches there, all that aren't hidden.
+ */
 function namedAtHome(text: string): string[] {
   if (!SPEAKS_OF_HOME.test(text)) return [];
   const words = new Set(text.split(/[^\p{L}\p{N}_.-]+/u));
-  const named = entriesOf(homedir()).filter(({ name }) => words.has(name) && !name.startsWith('.'));
-  return named.map(({ name }) => join(homedir(), name)).filter(isFolder);
+  const visible = entriesOf(homedir()).filter(({ name }) => !name.startsWith('.'));
+  const named = visible.filter(({ name }) => words.has(name));
+  const meant = !named.length && SEARCHES.test(text) ? visible : named;
+  return meant.map(({ name }) => join(homedir(), name)).filter(isFolder);
 }
 
 /** Where a path leads, or the path itself if only the system can follow it. */
