@@ -6,7 +6,7 @@ import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
 import { ChangedSince, versionOf } from '../foundation/known-replace.ts';
-import { hasLock, refuseIfOpen } from '../foundation/programs-using-files.ts';
+import { hasLock, isOpenAnywhere, refuseIfOpen } from '../foundation/programs-using-files.ts';
 import { mountedAt } from '../foundation/mounts.ts';
 import { exactPlace, realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -59,7 +59,8 @@ export async function writeUndoably(
     const present = overwrite ? await unlessMissing(stat(place)) : undefined;
     const replaces = Boolean(present);
     await mkdir(dirname(place), { recursive: true });
-    const version = isByOwner ? versionOf(place) : undefined;
+    // an agent's server may have a database open: `atomicWrite` finds this out only without `version`
+    const version = isByOwner && !(await isOpenAnywhere(place)) ? versionOf(place) : undefined;
     const kept = replaces ? await backupBeforeOverwrite(place) : {};
     // if there is a backup, `atomicWrite` mostly finds out by itself whether a program has the file open
     if (kept.backup_skipped || version || hasLock(place)) await refuseIfOpen(place);
