@@ -165,6 +165,23 @@ test('what the owner has undone stays so when a restore takes another conversati
   ]);
 });
 
+test.each(['undo', 'restore'])(
+  'a list that one agent cut comes back whole after what another did to it was taken back (%s)',
+  async (how) => {
+    const { folder, at } = await makePlace({ list: 'Adler\nBaum\nCohen\nDvorak\n' });
+    const other = { run_id: 'other run', conversation_id: 'another' };
+    await agentRuns(folder, () => fillFolder(folder, { list: 'Adler\n' }), other);
+    if (how === 'restore') fillFolder(folder, { list: 'Adler\nGold\n' });
+    await agentRuns(folder, () => fillFolder(folder, { list: 'nonsense' }));
+    if (how === 'undo') expect(await undo(talk, at('list'))).toMatchObject({ ok: true });
+    else await restore((await list())[0]!.id);
+    expect(readFolder(folder)).toEqual({ list: how === 'undo' ? 'Adler\n' : 'Adler\nGold\n' });
+    await agentRuns(folder, () => rmSync(at('list')), { run_id: 'third run', conversation_id: 'third' });
+    await restore((await list()).at(-1)!.id);
+    expect(readFolder(folder)).toMatchObject({ list: 'Adler\nBaum\nCohen\nDvorak\n' });
+  },
+);
+
 test.each([
   ['in a conversation', 'talk'],
   ['in the run of a trigger', ''],

@@ -276,6 +276,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       else earlier ||= gone.copy;
     }
     let isMixed = false;
+    /** From which on the `known` versions have changes of agents. */
+    let firstMixed = Infinity;
     /**
      * The agent's deletion of the file, if all that came after it is an empty file or database: a shop's program makes
      * one when it doesn't find its orders.
@@ -313,20 +315,27 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         (await deletionBefore(was));
       if (isBack) {
         gone = { copy: '', isSure: false };
-        isMixed = false;
         if (!before) replaced.push(was);
-        const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
+        const isKnown = await versionAmong(known, now);
+        const same = isKnown ?? (await versionAmong(replaced, now));
+        isMixed = isKnown ? known.indexOf(isKnown) >= firstMixed : same?.isMixed === true;
         // The file is back in a version from before the restore point, or in one to which a program wrote after the file
         // was deleted. If the owner has undone this one change, a restore of others doesn't take that back.
         const isOwners = undone || (before?.deleted && now.state);
-        left = isKnown ?? { ...now, yours: isOwners ? 'yes' : undefined, isUndone: Boolean(undone) };
-        if (!isKnown) known.push(left);
+        left =
+          isKnown ??
+          (same
+            ? { ...same, state: undefined, copy: undefined, ...now }
+            : { ...now, yours: isOwners ? 'yes' : undefined, isUndone: Boolean(undone) });
+        if (undone ? !isKnown : !same) known.push(left);
         continue;
       }
       if (!before) {
         if (known.at(-1)?.state === null) displace();
         known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
       }
+      // what an agent's command has left can't be recognised by its content unless a copy is known
+      if (was.copy) replaced.push({ ...before, copy: was.copy, isMixed });
       const isGone = now.state === null;
       if (isGone && before.wasGone && !wasOpen) {
         known.push((left = { ...now, yours: before.wasGone }));
@@ -359,6 +368,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       };
       known.push(left);
       isMixed ||= !isGone && before.state !== null;
+      if (isMixed) firstMixed = Math.min(firstMixed, known.length - 1);
     }
     const now = found && (await stateOfFile(place, found));
     const present = now ? { state: { ...now, ctimeMs: found.ctimeMs }, copy: place } : { state: null };
