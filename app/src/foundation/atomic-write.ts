@@ -201,14 +201,22 @@ export async function flushFile(path: string) {
   }
 }
 
+/** The paths whose disks are being flushed, and whether files were written there since. */
+const flushing = new Map<string, boolean>();
+
 /**
  * Begins to put all that was written to the disk of `path` safe from a power cut, which takes much less than `flushFile`
  * for each of many files. Does nothing on Windows.
  */
 export function flushDisk(path: string) {
   if (process.platform === 'win32') return;
+  if (flushing.has(path)) return void flushing.set(path, true);
+  flushing.set(path, false);
   execFile('sync', process.platform === 'linux' ? ['-f', path] : [], (failure) => {
     if (failure) console.error(`new files may not outlast a power cut: ${failure.message}`);
+    const isBehind = flushing.get(path);
+    flushing.delete(path);
+    if (isBehind) flushDisk(path);
   });
 }
 

@@ -1061,8 +1061,8 @@ test.runIf(process.platform === 'linux')(
     await agentRuns(folder, async () => {
       const sizeNow = () => statSync(at('.notes.swp')).size;
       const before = sizeNow();
-      // the page is longer than anything that the owner's two programs write meanwhile
-      fillFolder(folder, { page: 'by Maya'.repeat(10_000), notes: 'my text' });
+      // the page is longer than anything that the owner's two programs write meanwhile, also if the disk is flushed often
+      fillFolder(folder, { page: 'by Maya'.repeat(1_000_000), notes: 'my text' });
       await expect.poll(sizeNow).toBeGreaterThan(before);
     });
     const [point] = await list();
