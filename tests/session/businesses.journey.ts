@@ -15,9 +15,24 @@ test('another business shows its own agents, and is still open after a restart',
   await app.texts(agentNames).toEqual([expect.stringContaining('Ruth'), 'Sofia', 'Adam']);
 
   await app.quit();
+  const asked = app.platform.requests().length;
   const again = await openApp({ platform: app.platform, computer: app.computer });
   await again.texts(agentNames).toContain('Sofia');
   await again.text('#business-switcher .name').toBe('Levi Garden Design');
+  await expect.poll(() => app.platform.requests('GET /api/time-clock/access').length).toBeGreaterThan(1);
+  const businesses = app.platform.requests().map(({ businessId }) => businessId || '');
+  expect(new Set(businesses.slice(asked))).toEqual(new Set(['', 'business-garden']));
+});
+
+test('a sign-in that was cut off is completed at the next start, with the business chosen before', async () => {
+  const app = await sharedApp();
+  const { page, computer } = app;
+  await switchTo(app, 'Levi Garden Design');
+  await app.texts(agentNames).toContain('Sofia');
+
+  computer.changeSettings({ owner_id: '' });
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
+  await app.texts(agentNames).toContain('Sofia');
 });
 
 test('a call that still waits when the owner switches is answered for the business it was asked in', async () => {

@@ -46,9 +46,9 @@ export async function addBusiness(name: string): Promise<Business> {
 export async function listBusinesses({ early = false } = {}): Promise<BusinessList> {
   if (!loadSessionSecret()) throw new Error('sign_in_required');
   const options = { headers: wholeAccount, early };
-  const answer = await api<Omit<BusinessList, 'selected'>>('GET', ALL, undefined, options);
+  const answer = await api<Pick<BusinessList, 'businesses'>>('GET', ALL, undefined, options);
   known = new Set(answer.businesses?.map(({ id }) => id));
-  return { ...answer, selected: selection() };
+  return { ...answer, selected: selection(), chosen_by: loadConfig().owner_id ?? '' };
 }
 
 /** Opens one of the owner's businesses, or throws. Running requests keep the business in which they began. */

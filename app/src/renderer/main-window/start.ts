@@ -95,6 +95,8 @@ markCommandButtons();
 startIcons();
 startTooltip();
 startLayout();
+// before all parts that read something of the open business at a sign-in
+startBusinesses({ openAgents: loadSidebar });
 startNavigation();
 startApps();
 startPreview();
@@ -105,7 +107,6 @@ startRun({ keepNote: drafts.add, steer: steerInSight, openConversation: selectAg
 startPolicy();
 startComposer({ loadIntoChat, selectAgent });
 startCards();
-startBusinesses({ openAgents: loadSidebar });
 startConversations();
 startMade();
 startTurns();

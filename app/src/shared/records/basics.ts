@@ -12,6 +12,8 @@ export interface BusinessList {
   businesses?: Business[];
   /** The id of the chosen business. Empty until the owner has chosen one. */
   selected: string;
+  /** The id of the owner who has chosen it. Right after an interrupted sign-in, this isn't the signed-in owner yet. */
+  chosen_by: string;
 }
 
 /** Two records about the open business. A record is null if the platform didn't answer in time. */

@@ -35,7 +35,8 @@ export function startDestinationsMenu() {
   window.addEventListener('resize', closeNavMenu);
   setNavLabel('');
   onPanel(setNavLabel);
-  whenSignedIn(refreshTimeClockFeature, { afterMainView: false });
+  const askWhenIdle = () => requestIdleCallback(() => void refreshTimeClockFeature(), { timeout: 2000 });
+  whenSignedIn(askWhenIdle, { afterMainView: true });
   onPlace('business', refreshTimeClockFeature);
 }
 

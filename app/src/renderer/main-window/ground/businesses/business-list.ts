@@ -4,18 +4,22 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
 import { moveToBusiness, stillHere } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
+import { onViewShown, shownView } from '../views.ts';
+import { state } from '../window-state.ts';
 import { businesses } from './open-business.ts';
 import { markSwitching, paintFailedRead, paintReading, paintSwitcher, saySwitchFailed } from './switcher.ts';
 
 let openAgents: () => Promise<void>;
 let lastSwitch = Promise.resolve();
-/** The answer to the first request, which is sent before the page knows whether anybody is signed in. */
+/** The answer to the first request, which is sent before the page knows who is signed in. */
 let early: Promise<BusinessList | undefined> | undefined;
 
 /** Starts to read the businesses. `openAgents` loads the agents of a business that was just opened. */
 export function startBusinesses(given: { openAgents: () => Promise<void> }) {
   openAgents = given.openAgents;
   early = qv2.businessList().catch(() => undefined); // if it fails, the list is asked for again
+  // by the time the owner has signed in, or the platform can be reached again, the answer may be out of date
+  onViewShown(() => void (shownView() === 'view-main' || (early = undefined)));
   whenSignedIn(loadBusinesses, { afterMainView: true });
   window.addEventListener('desktop-run-ended', () => {
     rereadBusinesses().catch((failure) => console.error('The businesses were not read again', failure));
@@ -29,7 +33,8 @@ async function loadBusinesses(): Promise<void> {
   try {
     const known = await early;
     early = undefined;
-    const { businesses: items = [], selected } = known ?? (await qv2.businessList());
+    const isOwners = known?.chosen_by === String(state.user?.id);
+    const { businesses: items = [], selected } = isOwners ? known : await qv2.businessList();
     const open = items.find(({ id }) => id === selected) ?? items[0];
     // the main process sends the id of the open business with every call, so it has to know which one this is
     if (open && open.id !== selected) await qv2.businessSelect(open.id);

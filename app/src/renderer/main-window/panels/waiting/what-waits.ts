@@ -87,7 +87,7 @@ export function startWhatWaits() {
   onLocalWaiting(tellWaiting);
   onPlace('business', tellWaiting);
   // reads what waits once at the start: the main process's first update may have come before this page listened
-  whenSignedIn(() => isAllRead() || readWhatWaits(), { afterMainView: false });
+  whenSignedIn(() => void (isAllRead() || readWhatWaits()), { afterMainView: true });
 
   onDecisionUnderWay(tellWaiting);
   onApprovalDecided((id) => settleInConversation('approvals', id));
