@@ -75,7 +75,11 @@ test('live team: a command without an answer is resent as the same one, and type
   await openSchool(app);
   const canvas = await openLiveTeam(app);
   const box = canvas.locator('#cmd textarea');
-  const open = () => fromMenu(canvas, 'agent-school-4', 'New task for this agent');
+  /** Opens the command box. It puts the caret at the end of the text a moment after it appears. */
+  async function open() {
+    await fromMenu(canvas, 'agent-school-4', 'New task for this agent');
+    await expect.poll(() => box.evaluate((field) => field === document.activeElement)).toBe(true);
+  }
   /** Sends the message; it arrives, but the app can't find that out. */
   async function sendUnseen() {
     lose(app, START);
