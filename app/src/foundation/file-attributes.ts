@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { onDisk } from './exact-names.ts';
-import { findProgram } from './find-program.ts';
+import { linuxProgram } from './find-program.ts';
 
 /** Maps the attributes' names to their values in hexadecimal. */
 export type Attributes = Record<string, string>;
@@ -158,9 +158,7 @@ export async function giveAttributes(path: string, wanted: Attributes) {
 /** The path in hexadecimal, since a program's arguments can't hold names that aren't UTF-8. */
 export const inHex = (path: string) => Buffer.from(onDisk(path)).toString('hex');
 
-/** The path of the system's own Perl, which agents can't replace. */
-export const systemsPerl = () =>
-  process.platform === 'linux' ? findProgram('perl', '/usr/bin:/bin') : undefined;
+export const systemsPerl = () => linuxProgram('perl');
 
 async function run(script: string, values: string[], input = ''): Promise<string> {
   const perl = setAttributeCall && systemsPerl();

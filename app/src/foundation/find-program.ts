@@ -17,6 +17,10 @@ export function findProgram(
     .find(isProgram);
 }
 
+/** A program that comes with Linux, which agents can't replace. Missing on other systems. */
+export const linuxProgram = (name: string) =>
+  process.platform === 'linux' ? findProgram(name, '/usr/bin:/bin:/usr/sbin:/sbin') : undefined;
+
 /** A program that comes with Windows. `path` is relative to the Windows folder. */
 export function windowsProgram(path: string): string {
   return join(process.env['SystemRoot'] || 'C:\\Windows', path);

@@ -2,18 +2,11 @@
  * Finds programs of agents that show a window to the owner. What such a program saves may be the owner's own work, and
  * it must not be ended while they type. Linux only.
  */
-import { execFile, execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { promisify } from 'node:util';
-import { findProgram } from './find-program.ts';
+import { connections, connectionsNow, type Connection } from './connections.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
-/** Lists the connections between programs, with the ids of both. */
-const LIST = ['-xpnH'];
-/** A connection in this list: the address of a display at its end, the numbers of both ends, and the programs at this one. */
-const CONNECTION = /^\S+ +\S+ +\d+ +\d+ +(\S+) +(\d+) +\* +(\d+)(.*)/;
-const LONGEST_LOOK_MS = 1000;
 const DISPLAY = /\/(\.X11-unix\/X|wayland-)\d+$/;
 
 /** The ids of agents' programs that had a window at the last look. */
@@ -26,11 +19,7 @@ export const showsWindow = (pid: string) => shown.has(pid);
  * Looks which of the programs `pids` of agents show a window. Before new ones count, waits for `beforeNew`.
  */
 export async function lookForWindows(pids: string[], beforeNew: () => Promise<void>) {
-  const program = pids.length && lister();
-  const { stdout } = program
-    ? await promisify(execFile)(program, LIST).catch(() => ({ stdout: '' }))
-    : { stdout: '' };
-  const all = withWindows(stdout);
+  const all = withWindows(pids.length ? await connections() : []);
   const now = pids.filter((pid) => all.has(pid));
   if (!now.every(showsWindow)) await beforeNew();
   shown = new Set(now);
@@ -47,10 +36,7 @@ export function dividedByWindows(group: number): { open: number[]; others: numbe
     const [, parent = '', itsGroup] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
     if (Number(itsGroup) === group) members.set(pid, parent);
   }
-  const program = members.size && lister();
-  const all = withWindows(
-    program ? quietly(() => execFileSync(program, LIST, { encoding: 'utf8', timeout: LONGEST_LOOK_MS })) : '',
-  );
+  const all = withWindows(members.size ? connectionsNow() : []);
   const open = new Set([...members.keys()].filter((pid) => all.has(pid)));
   const folderOf = (pid = '') => dirname(quietly(() => readlinkSync(`/proc/${pid}/exe`)) || pid);
   for (const pid of open) {
@@ -62,25 +48,14 @@ export function dividedByWindows(group: number): { open: number[]; others: numbe
   return { open: [...open].map(Number), others: others.map(Number) };
 }
 
-const lister = () =>
-  process.platform === 'linux' ? findProgram('ss', '/usr/bin:/bin:/usr/sbin:/sbin') : undefined;
-
 /** The ids of all programs with a window, except on displays that an agent has started: the owner doesn't see these. */
-function withWindows(list: string): Set<string> {
-  const connections = list.split('\n').flatMap((line) => {
-    const [, address = '', end = '', other = '', programs = ''] = CONNECTION.exec(line) ?? [];
-    return end
-      ? { address, end, other, pids: [...programs.matchAll(/pid=(\d+)/g)].map(([, pid]) => pid!) }
-      : [];
-  });
+function withWindows(all: Connection[]): Set<string> {
   const isAgents = (pid: string) =>
     quietly(() => readFileSync(`/proc/${pid}/environ`, 'latin1')).includes(`${GROUP_MARK}=`);
   const seen = new Set(
-    connections.flatMap(({ address, other, pids }) =>
-      DISPLAY.test(address) && !pids.some(isAgents) ? other : [],
-    ),
+    all.flatMap(({ address, other, pids }) => (DISPLAY.test(address) && !pids.some(isAgents) ? other : [])),
   );
-  return new Set(connections.flatMap(({ end, pids }) => (seen.has(end) ? pids : [])));
+  return new Set(all.flatMap(({ end, pids }) => (seen.has(end) ? pids : [])));
 }
 
 /** Empty if the look fails, as for a program that has just ended. */

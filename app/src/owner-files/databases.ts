@@ -14,7 +14,7 @@ import { lookAt, mkdir, onDisk, open, readBeginning, rm, stat } from '../foundat
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { attributesOf } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { findProgram } from '../foundation/find-program.ts';
+import { linuxProgram } from '../foundation/find-program.ts';
 import { ChangedSince, versionOf } from '../foundation/known-replace.ts';
 import { isShared } from '../foundation/other-accounts.ts';
 import { isOpenAnywhere } from '../foundation/programs-using-files.ts';
@@ -500,8 +500,7 @@ export async function whileHeld<Result>(path: string, work: (isHeld: () => boole
 }
 
 export const canAskDatabases = () => Boolean(python());
-/** The system's own Python, because no agent can replace it. */
-const python = () => (process.platform === 'linux' ? findProgram('python3', '/usr/bin:/bin') : undefined);
+const python = () => linuxProgram('python3');
 
 function start(act: string, files: string[]) {
   const program = python();

@@ -1,17 +1,16 @@
 /** Finds out whether a command would end programs of the owner, whose unsaved work would be lost. */
 import { execFile } from 'node:child_process';
-import { findProgram } from '../../foundation/find-program.ts';
+import { promisify } from 'node:util';
+import { programsAtPorts } from '../../foundation/connections.ts';
+import { linuxProgram } from '../../foundation/find-program.ts';
 import { isOfOwner } from '../../foundation/programs-using-files.ts';
 import { commandsIn } from '../../permissions/command-line.ts';
 import { programName } from '../../permissions/programs.ts';
 
-const ENDS = /^(kill|pkill|killall|kill-port)$/;
-/** Programs that may tell "kill" what to end: "kill $(pidof till)", "ps | grep till | xargs kill". */
-const FINDS = /^(pidof|pgrep|grep|lsof|fuser)$/;
+/** Programs that end others, or may tell "kill" which: "kill $(pidof till)", "ps | grep till | xargs kill". */
+const ENDS_OR_FINDS = /^(kill|pkill|killall|kill-port|pidof|pgrep|grep|lsof|fuser)$/;
 /** "fuser -k" ends what it finds. */
-const ENDS_FOUND = /^fuser -(.* -)?[a-z]*k/;
-/** A network port, as in "lsof -ti:8000", "fuser 8000/tcp" and "kill-port 8000". */
-const PORT = /(?<=:|^kill-port )\d+\b|\b\d+(?=\/tcp)/g;
+const ENDS = /^(p?kill|fuser (.* )?--?[a-z]*k)/;
 const SHORTEST_NAME = 3;
 
 /** False if the command only ends what agents have started, or if nothing tells before it runs. */
@@ -19,39 +18,26 @@ export async function endsOwnersPrograms(command: string): Promise<boolean> {
   /** The parts of the command that end or find programs, each from that program's name on. */
   const parts = commandsIn(command).flatMap(({ words }) => {
     const texts = words.map(({ text }) => text);
-    const at = texts.findIndex((text) => [ENDS, FINDS].some((known) => known.test(programName(text))));
+    const at = texts.findIndex((text) => ENDS_OR_FINDS.test(programName(text)));
     return at < 0 ? [] : [[programName(texts[at]!), ...texts.slice(at + 1)]];
   });
-  const isEnding = parts.some(
-    ([program = '', ...more]) => ENDS.test(program) || ENDS_FOUND.test([program, ...more].join(' ')),
-  );
-  if (!isEnding || process.platform !== 'linux') return false;
+  const ps = linuxProgram('ps');
+  if (!ps || !parts.some((part) => ENDS.test(part.join(' ')))) return false;
   const names = parts
-    .flatMap(([, ...more]) => more.filter((word) => !word.startsWith('-')))
+    .flatMap(([, ...given]) => given.filter((word) => !word.startsWith('-')))
     .flatMap((word) => word.replace(/[[\]^$\\]/g, '').split('|'));
-  const ports = parts.flatMap((part) => part.join(' ').match(PORT) ?? []);
   const isNamed = (pid: string, line: string) =>
     names.some(
       (name) => name === pid || (name.length >= SHORTEST_NAME && /\D/.test(name) && line.includes(name)),
     );
-  const running = await linesOf('ps', ['-ww', '-U', String(process.getuid?.()), '-o', 'pid=,comm=,args=']);
-  const listening = ports.length ? await linesOf('ss', ['-Hltnp']) : [];
-  const found = [
-    ...running.flatMap((line) => {
-      const [, pid = '', facts = ''] = /^\s*(\d+) (.*)/.exec(line) ?? [];
-      return isNamed(pid, facts) ? pid : [];
-    }),
-    ...listening.flatMap((line) =>
-      ports.includes(/:(\d+)\s/.exec(line)?.[1] ?? '') ? (/pid=(\d+)/.exec(line)?.[1] ?? []) : [],
-    ),
-  ];
-  return found.some((pid) => Number(pid) > 1 && isOfOwner(pid));
-}
-
-async function linesOf(name: string, options: string[]): Promise<string[]> {
-  const program = findProgram(name, '/usr/bin:/bin:/usr/sbin:/sbin');
-  if (!program) return [];
-  return new Promise((resolve) =>
-    execFile(program, options, { maxBuffer: Infinity }, (_, said) => resolve(said.split('\n'))),
-  );
+  const options = ['-ww', '-U', String(process.getuid?.()), '-o', 'pid=,comm=,args='];
+  const listing = promisify(execFile)(ps, options, { maxBuffer: Infinity });
+  const { stdout } = await listing.catch(() => ({ stdout: '' })); // some small systems' "ps" lacks these options
+  const running = stdout.split('\n').flatMap((line) => {
+    const [, pid = '', facts = ''] = /^\s*(\d+) (.*)/.exec(line) ?? [];
+    return isNamed(pid, facts) ? pid : [];
+  });
+  // any number may be a network port, as in "lsof -ti:8000" and "fuser 8000/tcp"
+  const atPorts = await programsAtPorts(parts.flatMap((part) => part.join(' ').match(/\b\d+\b/g) ?? []));
+  return [...running, ...atPorts].some((pid) => Number(pid) > 1 && isOfOwner(pid));
 }
