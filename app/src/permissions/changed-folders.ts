@@ -5,7 +5,7 @@ import { homedir } from 'node:os';
 import { dirname, join, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { entriesOf } from '../foundation/folder-entries.ts';
-import { realPath } from '../foundation/real-path.ts';
+import { pathBelow, realPath } from '../foundation/real-path.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { entersFolder, foldersOf, MOST_CHARACTERS, scriptTexts } from './command-guard.ts';
 import { commandsIn, type Command, type Word } from './command-line.ts';
@@ -14,36 +14,33 @@ import { repositoriesAround } from './repositories-around.ts';
 import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 import { shellScripts } from './shell-scripts.ts';
 
-const names = (list: string) => new Set(list.split(/\s+/));
+const programs = (list: string) => new Set(list.split(/\s+/));
 /** If a command names more folders than this in another one, one restore point of that covers them all. */
 const MANY = 5;
 
-/** Programs that change or delete all files that they are given. Also subcommands that do: "git worktree remove". */
-const CHANGE_ALL =
-  names(`rm rmdir remove unlink shred mv rename truncate tee touch chmod chown chgrp sqlite find
+/** Programs that write only to the last path that they are given. */
+const CHANGE_LAST = programs('cp install ln scp copy xcopy copy-item convert magick ffmpeg pdfunite qpdf');
+/** Further programs that run no code which could follow a folder's settings. */
+const PLAIN =
+  programs(`rm rmdir remove unlink shred mv rename truncate tee touch mkdir chmod chown chgrp sqlite find sed
   gzip gunzip bzip bunzip xz unxz zip ex ed vi vim patch mogrify exiftool jpegoptim optipng dos2unix unix2dos
   del erase rd move ren remove-item move-item rename-item set-content clear-content`);
-/** Programs that write only to the last path that they are given. */
-const CHANGE_LAST = names('cp install ln scp copy xcopy copy-item convert magick ffmpeg pdfunite qpdf');
-/** Programs that make one folder like another. Options with values may follow: "rsync -a . ../Backup --exclude tmp". */
-const SYNCHRONISE = names('rsync rclone unison');
-/** Programs that read what they are given, and write elsewhere. Owners' downloads needn't be saved for these. */
-const READ_GIVEN = names('unzip unrar pdftotext pdftoppm tesseract curl open xdg-open');
-/** Options and subcommands with which these programs also change the folder that they are given first. */
-const CHANGES_BOTH = /^(--remove-s.*|bisync|move(to)?|delete(file)?|purge|dedupe|rmdirs?)$/;
-/** Programs of which it is known what they change. */
-const KNOWN = [CHANGE_ALL, CHANGE_LAST, SYNCHRONISE, READ_GIVEN];
-/** Programs that change the files that they are given only if they also get this option: "sed -i". */
-const CHANGE_WITH = { programs: names('sed perl ruby'), option: /^(-\w*i|--in-place)/ };
+/** Programs that only read the first path that they are given. */
+const READ_FIRST = programs('rsync rclone unzip unrar pdftotext pdftoppm tesseract open xdg-open');
+/** Options and subcommands with which these programs change that too. */
+const CHANGES_ALL = /^(--remove-s.*|bisync|move(to)?|delete(file)?|purge|dedupe|rmdirs?)$/;
+/** Options of these programs that name where they write: "cp -t", "unzip -d". */
+const NAMES_PLACE = /^(-[dt]|--target-directory)$/;
+/** "sed" only reads without this option. */
+const IN_PLACE = /^(-\w*i|--in-place)/;
 /** Commands that usually change nothing. */
-const CHANGE_NOTHING = names(
+const CHANGE_NOTHING = programs(
   'cd chdir pushd popd export set test [ true sleep date exit wait read type awk gawk',
 );
 /** Programs that change a whole repository, whichever of its folders they are started in. */
-const CHANGE_REPOSITORY = names('git hg svn fossil bzr brz jj');
-/** Options that name where a program works or writes: "git -C", "make -C", "npm --prefix", "pandoc -o". */
-const NAMES_PLACE =
-  /^(-[CdOot]|--(chdir|cwd|dir|directory|git-dir|out-?(dir|file|put)?|prefix|project|target-directory|work-tree))(=|$)/;
+const CHANGE_REPOSITORY = programs('git hg svn fossil bzr brz jj');
+/** The name of an option before its value: "make -C../shop", "npm --prefix=../shop". */
+const OPTION = /^(-*[\w-]+=|-\w)/;
 /** Words that may stand between "timeout" or "env" and the program that it starts. */
 const OF_WRAPPER = /^(-|\d+[smhd]?$|\w+=)/;
 /** A variable other than HOME, or the output of another command: "$(dirname ../shop/a)". */
@@ -53,9 +50,9 @@ const SPEAKS_OF_HOME =
   /home(dir)?\(|expanduser|HOME['"\]]|(~|\$\{?HOME\}?)(?![\\/]\w)|(^|[;&|\n])\s*cd\s*([;&|\n])/;
 /** How a command goes through folders whose names it doesn't know: "find ~ -name", `Path.home().rglob(…)`. */
 const SEARCHES = /\bfind\b|glob|walk|\*[*/]/i;
+/** Stands for what "xargs" gets from earlier commands, like a variable. */
+const INPUT = '$()';
 const WORKING_FOLDER = /^\$(PWD|\{PWD\})(?=[\\/])/;
-/** Options by which an interpreter gets its code: "python -c", "node -e", "python - <<END". */
-const TAKES_CODE = /^-(\w*[ceE]|-eval)?$/;
 /** Code that matches none of these words only reads. */
 const CODE_WRITES =
   /write|save|remove|delete|unlink|rename|replace|move|copy|rmtree|\brm|truncate|chmod|execute|to_\w+\(|['"][wax]b?\+?['"]/i;
@@ -79,7 +76,7 @@ export function mayFollowSettings(command: string): boolean {
   const commands = commandsIn(command);
   return commands.some(({ words }, index) => {
     const name = programName(programIn(words)[0]?.text ?? '');
-    const isPlain = name === 'sed' || name === 'mkdir' || CHANGE_ALL.has(name) || CHANGE_LAST.has(name);
+    const isPlain = CHANGE_LAST.has(name) || PLAIN.has(name);
     return !isPlain && !changesNothing(words, commands[index + 1]);
   });
 }
@@ -87,55 +84,38 @@ export function mayFollowSettings(command: string): boolean {
 /** The existing folders that a command changes, or in which it changes a file. Empty if it only reads. */
 export function foldersChangedBy(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
-  const before = (index: number) => valuesIn(commands.slice(0, index).flatMap((one) => one.words));
-  const written = commands
-    .flatMap(({ output }, index) =>
-      output.flatMap(({ text }) => (index && VARIABLE.test(text) ? before(index) : [text])),
-    )
-    .filter((text) => !NO_FILE.test(text));
-  const given = commands.flatMap(({ words, input }, index) => {
-    if (changesNothing(words, commands[index + 1])) return [];
-    const inCode = runsCode(words, input) || isMadeBy(commands, words) ? placesInCode(command) : [];
-    return [[...placesGiven(words, isFed(words) ? before(index) : []), ...inCode]];
-  });
-  // a program may change any file that it is given: "python3 fix.py ../prices.csv"
-  const handed = commands.flatMap(({ words }, index) => {
-    const isKnown = words.some(({ text }) => KNOWN.some((programs) => programs.has(programName(text))));
-    if (isKnown || changesNothing(words, commands[index + 1])) return [];
-    return [...words.slice(1), ...(isFed(words) ? commands.slice(0, index).flatMap((one) => one.words) : [])];
-  });
-  const isOfRepository = commands.some(
-    ({ words }, index) =>
-      words.some(({ text }) => CHANGE_REPOSITORY.has(programName(text))) &&
-      !changesNothing(words, commands[index + 1]),
-  );
-  // in "for year in ../2024 ../2025; do cd $year", the folders are words of an earlier command
-  const maybeEntered = commands.flatMap(({ words }, index) =>
-    given.length && words.some(entersFolder) && words.some(({ text }) => VARIABLE.test(text))
-      ? before(index)
-      : [],
-  );
-  if (!given.length && !written.length) return [];
+  const changing = commands.filter(({ words }, index) => !changesNothing(words, commands[index + 1]));
   const entered = [...foldersOf(command, cwd)];
-  const isPath = ({ text }: Word) => /[\\/]\w|\w[\\/]/.test(text) && !VARIABLE.test(text);
-  const paths = handed.filter(isPath).map(({ text }) => text.replace(/^[\w-]+=/, ''));
+  const given = commands.flatMap((one, index) => {
+    const mayChange = changing.includes(one) || (changing.length > 0 && one.words.some(entersFolder));
+    const changed = mayChange ? changedAmong(one.words) : [];
+    const written = one.output.flatMap(({ text }) => (NO_FILE.test(text) ? [] : text));
+    // in "for year in ../2024 ../2025; do rm -r $year", the folders are words of an earlier command
+    return [...changed, ...written].flatMap((text) =>
+      isVariable(text) ? valuesIn(commands.slice(0, index)) : text,
+    );
+  });
+  const runsCode = changing.some(({ words }) => words.some(isOneOf(INTERPRETERS)));
+  const names = [...given, ...(runsCode ? placesInCode(command) : [])];
+  // "cd build && cmake .." works in the folder around "build", not in the one around `cwd`
+  const isAround = (place: string) => pathBelow(existsSync(place) ? place : dirname(place), cwd) !== '';
   const places = [
-    ...withFitting(placesIn(entered, [...written, ...given.flat()])),
-    ...withFitting(placesIn(entered, paths)).filter(existsSync),
-    ...(given.length ? namedAtHome(command) : []),
+    ...withFitting(placesIn(entered.slice(-1), names)),
+    ...withFitting(placesIn(entered, names)).filter((place) => !isAround(place)),
+    ...(changing.length ? [...entered.filter(isFolder), ...namedAtHome(command)] : []),
   ];
-  const named = new Set(
-    // of a link to a file, such as a till's database on another disk, the file's own folder is changed too
-    places.flatMap((place) => (isFolder(place) ? place : [dirname(place), dirname(realPlace(place))])),
+  const folders = new Set(
+    places
+      // of a link to a file, such as a till's database on another disk, the file's own folder is changed too
+      .flatMap((place) => (isFolder(place) ? place : [dirname(place), dirname(realPlace(place))]))
+      // without `cwd`, `entered` begins with the folder in which this app was started, where the command writes nothing
+      .filter(
+        (folder) => isFolder(folder) && folder !== dirname(folder) && (cwd || folder !== process.cwd()),
+      ),
   );
-  const folders = [...named, ...foldersAround(named)];
-  // without `cwd`, `entered` begins with the folder in which this app was started, where the command writes nothing
-  const worksIn = given.length ? entered.filter((folder) => cwd || folder !== process.cwd()) : [];
-  const enteredToo = placesIn(entered, maybeEntered).map((place) =>
-    isFolder(place) ? place : dirname(place),
-  );
-  const found = [...worksIn, ...enteredToo, ...folders].filter(isFolder);
-  return [...new Set([...found, ...(isOfRepository ? found.flatMap(repositoriesAround) : [])])];
+  const all = [...folders, ...foldersAround(folders)];
+  const isOfRepository = changing.some(({ words }) => words.some(isOneOf(CHANGE_REPOSITORY)));
+  return [...new Set([...all, ...(isOfRepository ? all.flatMap(repositoriesAround) : [])])];
 }
 
 /** The innermost folders that hold more than `MANY` of these. */
@@ -148,21 +128,11 @@ function foldersAround(folders: Set<string>): string[] {
   return around.filter((folder) => !around.some((other) => other.startsWith(folder + sep)));
 }
 
-/** The values that variables may get from these words: "../Shop" from "shop=../Shop", and each word of a loop. */
-const valuesIn = (words: Word[]) =>
-  words.map(({ text }) => text.replace(/^\w+=/, '')).filter((text) => text !== '' && !text.startsWith('-'));
-
-/** Whether a command may get words of earlier ones. */
-const isFed = (words: Word[]) =>
-  words.some(({ text }) => programName(text) === 'xargs' || VARIABLE.test(text));
-
-/** Whether the same command line writes the script that these words run. */
-const isMadeBy = (commands: Command[], words: Word[]) =>
-  commands.some(({ output }) => output.some(({ text }) => words.some((word) => word.text === text)));
-
-const runsCode = (words: Word[], input: Word[]) =>
-  words.some(({ text }) => INTERPRETERS.has(programName(text))) &&
-  (input.length > 0 || words.some(({ text }) => TAKES_CODE.test(text)));
+/** The values that variables may get from these commands: "../Shop" from "shop=../Shop", and each word of a loop. */
+const valuesIn = (commands: Command[]) =>
+  commands
+    .flatMap(({ words }) => words.map(({ text }) => text.replace(OPTION, '')))
+    .filter((text) => text !== '' && !isVariable(text));
 
 /** The paths in quotes in a program's code, each up to its first variable part. Empty for code that only reads. */
 function placesInCode(code: string): string[] {
@@ -204,7 +174,8 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
   const [program, option, , ...rest] = words;
   if (!program) return true;
   const name = programName(program.text);
-  if (CHANGE_NOTHING.has(name) || (name === 'sed' && !words.some(isInPlace))) return true;
+  if (CHANGE_NOTHING.has(name) || (name === 'sed' && !words.some(({ text }) => IN_PLACE.test(text))))
+    return true;
   // `commandsIn` lists the line after "sh -c" as a command of its own, which is checked by itself
   if (SHELLS.has(name) && /^-\w*c$/.test(option?.text ?? '')) return true;
   if (name === 'find' && /^-(exec|ok)/.test(words.at(-1)?.text ?? ''))
@@ -213,31 +184,33 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
   return onlyReads(option?.text === '-C' ? [program, ...rest] : words);
 }
 
-const isInPlace = ({ text }: Word) => CHANGE_WITH.option.test(text);
-
-/** The files and folders that a command changes or works in, by its words. `fed`: words that it may get as input. */
-function placesGiven(words: Word[], fed: string[]): string[] {
+/** The files and folders that a command changes or works in, by its words. */
+function changedAmong(words: Word[]): string[] {
   const texts = words.map(({ text }) => text.replace(WORKING_FOLDER, '.'));
-  const given = texts.flatMap((text, index) => {
-    if (!NAMES_PLACE.test(text)) return /^(-[CdOot]|of=)./.test(text) ? [text.replace(/^(of=|-.)/, '')] : [];
-    return text.includes('=') ? [text.slice(text.indexOf('=') + 1)] : texts.slice(index + 1, index + 2);
-  });
-  const at = texts.findIndex((text) =>
-    [SYNCHRONISE, CHANGE_ALL, CHANGE_LAST, CHANGE_WITH.programs].some((known) =>
-      known.has(programName(text)),
-    ),
+  if (words.some(entersFolder)) return texts.filter(isVariable); // `foldersOf` finds the others
+  const at = words.findIndex(isOneOf(CHANGE_LAST, READ_FIRST));
+  // a program may change any file that it is given: "python3 fix.py ../prices.csv"
+  if (at < 0 || texts.some((text) => CHANGES_ALL.test(text))) {
+    // in other programs' words, "*" may be anything: "select * from orders"
+    const areFiles = words.some(isOneOf(PLAIN));
+    const given = texts.slice(1).filter((text) => areFiles || /[\\/$]/.test(text));
+    return [...given.map((text) => text.replace(OPTION, '')), ...(texts.includes('xargs') ? [INPUT] : [])];
+  }
+  const operands = texts.slice(at + 1).filter((text) => text !== '' && !text.startsWith('-'));
+  const isRclone = programName(texts[at]!) === 'rclone'; // a subcommand such as "sync" comes first
+  const named = texts.filter(
+    (text, index) => NAMES_PLACE.test(texts[index - 1] ?? '') || /^--.*=/.test(text),
   );
-  const program = programName(texts[at] ?? '');
-  const isOperand = (text: string) => text !== '' && !text.startsWith('-');
-  const operands = at < 0 ? [] : texts.slice(at + 1).filter(isOperand);
-  const synchronises = SYNCHRONISE.has(program);
-  const changesAll = synchronises
-    ? program === 'unison' || texts.slice(at).some((text) => CHANGES_BOTH.test(text))
-    : CHANGE_ALL.has(program) || words.some(isInPlace);
-  // the folder that is only read comes first; with "rclone", a subcommand such as "sync" comes before it
-  const others = synchronises ? operands.slice(program === 'rclone' ? 2 : 1) : operands.slice(-1);
-  const changed = changesAll ? operands : synchronises || CHANGE_LAST.has(program) ? others : [];
-  const places = [...given, ...changed];
-  const named = fed.length ? places.filter((text) => text.search(VARIABLE) !== 0) : places;
-  return changesAll || named.length < places.length ? [...named, ...fed] : places;
+  return [
+    ...named.map((text) => text.replace(OPTION, '')),
+    ...operands.slice(isOneOf(CHANGE_LAST)(words[at]!) ? -1 : isRclone ? 2 : 1),
+  ];
 }
+
+const isOneOf =
+  (...lists: ReadonlySet<string>[]) =>
+  ({ text }: Word) =>
+    lists.some((known) => known.has(programName(text)));
+
+/** Whether a text begins with a variable, or with the output of another command. */
+const isVariable = (text: string) => text.search(VARIABLE) === 0;
