@@ -229,28 +229,37 @@ async function writeAside(file: string) {
 }
 
 test.runIf(process.platform === 'linux')(
-  'what an agent renamed below a program has to be closed there before it goes',
+  'a program goes on with what an agent had renamed; if it has written there, it has to be closed first',
   async () => {
-    const { folder } = await makePlace({ 'data/orders': 'bread\n' });
+    const saved = { 'data/orders': 'bread\n' };
+    const { folder } = await makePlace(saved);
     const point = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
     const { id } = point;
+    const { ino } = statSync(`${folder}/data/orders`);
     const end = await writeAside(`${folder}/data/orders`);
     const who = { owner_id: talk.owner, conversation_id: talk.conversation };
-    const endStep = await watchStep(folder, who, point, () => pause(50)); // as if another restore point were taken
-    renameSync(`${folder}/data`, `${folder}/old data`);
-    await endStep();
+    async function rename() {
+      const endStep = await watchStep(folder, who, point, () => pause(50)); // as if another restore point were taken
+      renameSync(`${folder}/data`, `${folder}/old data`);
+      await endStep();
+    }
+    await rename();
+    await expect.poll(() => points.restore(id), { timeout: 5000 }).toMatchObject({ ok: true });
+    expect([readFolder(folder), statSync(`${folder}/data/orders`).ino]).toEqual([saved, ino]);
 
-    const in_use = { programs: ['sleep'], names: ['old data/orders'], count: 1 };
-    await expect.poll(() => points.preview(id), { timeout: 5000 }).toMatchObject({ in_use });
+    await rename();
+    appendFileSync(`${folder}/old data/orders`, 'milk\n');
+    const in_use = { programs: ['sleep'], names: ['data/orders'], count: 1 };
     const preview = await points.preview(id);
-    const files = preview.ok ? preview.files : [];
+    expect(preview).toMatchObject({ in_use });
+    const files = preview.ok
+      ? preview.files.map((file) => ({ ...file, ...(file.yours && { keep: true as const }) }))
+      : [];
     expect(await points.restore(id, files)).toEqual({ ok: false, reason: 'in_use', in_use });
-    const failed = ['old data/orders: open in sleep', 'data/orders: open in sleep'];
-    expect(await points.restore(id)).toMatchObject({ ok: false, failed });
-    expect(readFolder(folder)).toEqual({ 'old data/orders': 'bread\n' });
+    expect(readFolder(folder)).toEqual({ 'old data/orders': 'bread\nmilk\n' });
     end();
     await expect.poll(() => points.restore(id), { timeout: 5000 }).toMatchObject({ ok: true });
-    expect(readFolder(folder)).toEqual({ 'data/orders': 'bread\n' });
+    expect(readFolder(folder)).toEqual({ 'data/orders': 'bread\nmilk\n' });
   },
 );
 

@@ -166,17 +166,6 @@ async function openElsewhere(folder: string, databases: string[]): Promise<strin
   return [...(await openForWriting([...present.keys()]))].map((path) => present.get(path)!);
 }
 
-/** Which programs the owner has to close before these files can come back or be removed. */
-export async function inUse(
-  saved: Saved,
-  files: Pick<PlannedFile, 'rel' | 'does'>[],
-): Promise<InUse | undefined> {
-  const found = new Map<string, string[]>();
-  for (const [rel, way] of await waysBack(saved, files))
-    if (typeof way !== 'string') found.set(rel, way.closeFirst);
-  return summed(found);
-}
-
 /**
  * In which programs the owner has to open restored files anew. A program that was started with a file may have kept its
  * earlier text without having the file open, and would write that back at its next save. One that has a database open,

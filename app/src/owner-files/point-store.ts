@@ -162,11 +162,14 @@ export async function lastWrittenInto(id: string): Promise<number> {
  * Whether a file with a hard link in a restore point has a path elsewhere too. Several restore points may have links to
  * it: an agent has then moved it while a program had it open.
  */
-export async function isOutsidePoints({ nlink, ino, dev }: Stats): Promise<boolean> {
+export const isOutsidePoints = async (file: Stats) => file.nlink > 1 && (await namesOutsidePoints(file)) > 0;
+
+/** How many names a file has, except those that restore points have given it. */
+export async function namesOutsidePoints({ nlink, ino, dev }: Stats): Promise<number> {
   const isIt = (other: Stats) => other.ino === ino && other.dev === dev;
   let outside = nlink;
   for (const id of nlink > 1 ? await storedIds() : []) outside -= (await laterCopies(id)).filter(isIt).length;
-  return nlink > 1 && outside > 0;
+  return outside;
 }
 
 /** The facts about the files that a restore point has at paths from `laterCopy`. */

@@ -2,7 +2,7 @@
 import { basename, dirname, join, relative } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { writeInPlace } from '../foundation/copy-file.ts';
-import { chmod, lookAt, lstat, rmdir, stat } from '../foundation/exact-names.ts';
+import { chmod, entriesOf, lookAt, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { attributesOf, CAPABILITIES, giveAttributes, INHERITED_LIST } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince, replaceVersion } from '../foundation/known-replace.ts';
@@ -21,12 +21,11 @@ import {
   restoreInUse,
   versionOfDatabase,
 } from './databases.ts';
-import { versionOf } from './agents-changes.ts';
 import { changedBeside } from './changed-elsewhere.ts';
 import { discard, recycle } from './discard.ts';
 import { reconnectOthers, toOpenAnew, waysBack, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
-import { foldersAbove, isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
+import { foldersAbove, isSameTime, isSince, repositoryAmong, SIGN_OF_USE } from './folder-survey.ts';
 import { takePoint } from './point-copies.ts';
 import {
   changePoint,
@@ -42,6 +41,7 @@ import {
 import { addCopied, endSaving, saveRest } from './late-copies.ts';
 import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
+import { oldNames } from './old-names.ts';
 import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners.ts';
 import type { Restorable } from './restorable.ts';
 import { planRestore } from './restore-plan.ts';
@@ -63,8 +63,6 @@ import { bringBackDataOfTree } from './working-trees.ts';
 
 /** How many files are copied at once. Leaves one of Node's four file threads for everything else. */
 const MOST_AT_ONCE = 3;
-/** Of this many missing files with the same size and time, each is compared with a renamed one. */
-const MOST_ALIKE = 20;
 /** How often the restore's changes are recorded. After a crash, unrecorded ones would count as the owner's work. */
 const NOTED_MS = 1000;
 
@@ -236,41 +234,34 @@ async function putBackFiles(
     { owner_id: point.owner_id, until: point.at_ms },
   );
   const open = await waysBack(target, toRemove);
-  /** Maps the versions of missing files that may come back by a mere renaming to their paths. */
-  const missing = new Map<string, string[]>();
-  const ofRepositories = new Set(point.history);
-  for (const { rel, does } of files) {
-    const isSingle = !databases.has(rel) && belongsTo(rel) === undefined && !ofRepositories.has(rel);
-    const isWanted = !agreed || (agreed.has(rel) && !agreed.get(rel)?.keep);
-    const copy = does === 'recreate' && isSingle && isWanted && (await stateNow(copyOf(rel)));
-    if (copy) missing.set(versionOf(copy), [...(missing.get(versionOf(copy)) ?? []), rel]);
-  }
+  const missing = files.flatMap(({ rel, does }) =>
+    does === 'recreate' && (!agreed || (agreed.has(rel) && !agreed.get(rel)?.keep)) ? rel : [],
+  );
+  const oldNameOf = await oldNames(target, missing, { known: [...differs.keys()], copyOf });
   /**
    * Gives a file that would be removed its old name back, if that is all that has changed: a photo program, for example,
-   * follows a renaming, but forgets its ratings of a deleted file. Returns whether it was renamed.
+   * follows a renaming, but forgets its ratings of a deleted file, and a program that has the file open can go on with it.
+   * Returns whether it was renamed.
    */
-  async function moveBack(path: string): Promise<boolean> {
-    const present = lookAt(path);
-    const names = (present?.isFile() && present.nlink === 1 && missing.get(versionOf(present))) || [];
-    for (const name of names.slice(0, MOST_ALIKE)) {
-      if ((await compareBytes(copyOf(name), path)) !== 'same' || !names.includes(name)) continue;
-      names.splice(names.indexOf(name), 1);
-      await refuseLinks(folder, name);
-      await makeFolder(point, dirname(join(folder, name)));
-      replaceVersion(path, join(folder, name), undefined);
-      movedBack.add(name);
-      return true;
-    }
-    return false;
+  async function moveBack(rel: string): Promise<boolean> {
+    const path = join(folder, rel);
+    const name = await oldNameOf(path);
+    if (!name) return false;
+    await refuseLinks(folder, name);
+    await makeFolder(point, dirname(join(folder, name)));
+    replaceVersion(path, join(folder, name), undefined);
+    movedBack.add(name);
+    if (open.has(rel)) await moveLocks(path, join(folder, name)).catch(tell(`a lock stays where ${rel} was`));
+    return true;
   }
   // New files are removed first: one may stand where a saved folder was, or fill a folder where a saved file was.
   await forEachFile(
     toRemove.map(({ rel }) => rel),
     async (rel) => {
-      refuseClosable(open.get(rel));
       const path = join(folder, rel);
-      const journals = (await isDatabase(path)) ? PARTS.slice(1) : [];
-      const isBack = !journals.length && (await moveBack(path).catch(() => false));
+      const isBack = await moveBack(rel).catch(() => false);
+      if (!isBack) refuseClosable(open.get(rel));
+      const journals = !isBack && (await isDatabase(path)) ? PARTS.slice(1) : [];
       if (!isBack && (await discard(path)) === 'recycled') done.recycled++;
       for (const part of journals) if (await isThere(path + part)) await discard(path + part);
       removed.push(rel);
@@ -280,7 +271,7 @@ async function putBackFiles(
   );
   const ways = await waysBack(
     target,
-    files.filter(({ does }) => does !== 'remove'),
+    files.filter(({ rel, does }) => does !== 'remove' && !movedBack.has(rel)),
   );
   const places = ['', ...(point.folders ?? []).map(({ rel }) => rel)].map((rel) => join(folder, rel));
   const inheritsList = [...(await attributesOf(places)).values()].some((own) => INHERITED_LIST in own);
@@ -289,17 +280,11 @@ async function putBackFiles(
     const way = ways.get(rel);
     refuseClosable(way);
     const isListed = differs.has(rel);
-    const mode = ownModes.get(rel);
-    const how = {
-      copy: copyOf(rel),
-      undoCopy,
-      mode,
-      inheritsList,
-      isListed: isListed && !movedBack.has(rel),
-    };
+    const how = { copy: copyOf(rel), undoCopy, mode: ownModes.get(rel), inheritsList, isListed };
     const version = way === 'database' && (judged.get(rel) ?? versionOfDatabase(join(folder, rel)));
     if (way) await restoreOpenFile(target, rel, { ...how, version });
-    const hasComeBack = way || (await restoreFile(target, rel, how));
+    else if (movedBack.has(rel)) await restoreRights(target, rel, how);
+    const hasComeBack = way || movedBack.has(rel) || (await restoreFile(target, rel, how));
     if (hasComeBack || isListed) done.came_back++;
     done.restored++;
   }
@@ -413,7 +398,10 @@ async function putBackFiles(
     await noteChanges({ folder, owner_id: point.owner_id, conversation_id: '', files: [], marks: kept });
   const cameBack = touched.flatMap(({ rel, now }) => (now && differs.has(rel) ? rel : []));
   await reconnectOthers(cameBack.map((rel) => join(folder, rel)));
-  const open_anew = await toOpenAnew(folder, cameBack);
+  const open_anew = await toOpenAnew(
+    folder,
+    cameBack.filter((rel) => !movedBack.has(rel)),
+  );
   const lack_rights = await withoutRights(target, cameBack);
   const elsewhere = await changedBeside(
     target,
@@ -531,6 +519,22 @@ async function restoreFile(
   if (attributes || inheritsList) await giveAttributes(path, attributes ?? {});
   await giveTo(path, owned, attributes);
   return !hasSameBytes || !hasSamePermissions;
+}
+
+/** Moves the locks of a renamed file after it: a program deletes them beside the name by which it knows the file. */
+async function moveLocks(from: string, to: string) {
+  for (const { name } of dirname(from) === dirname(to) ? [] : await entriesOf(dirname(from)))
+    if (SIGN_OF_USE.test(name) && name.includes(basename(to)))
+      replaceVersion(join(dirname(from), name), join(dirname(to), name), undefined);
+}
+
+async function restoreRights(
+  { point, folder }: Restorable,
+  rel: string,
+  { copy, mode }: Pick<HowBack, 'copy' | 'mode'>,
+) {
+  const owned = ownedWith(ownedAs(point, rel, await stat(copy)), mode);
+  await giveTo(join(folder, rel), owned, noted(point.attributes, rel));
 }
 
 /** Overwrites a file that a program has open; the program goes on with the saved content. */

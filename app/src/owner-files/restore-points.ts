@@ -1,5 +1,6 @@
 /** Saves a work folder before a run first changes it, so that all changes of the run can be undone in one step. */
 import { join } from 'node:path';
+import { lookAt } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -9,6 +10,7 @@ import type { ActionOrigin } from '../shared/records/action.ts';
 import type {
   CheckpointSummary,
   ConfirmedFile,
+  InUse,
   PlannedFile,
   RestorePreview,
   RestoreRefusal,
@@ -17,7 +19,8 @@ import type {
 } from '../shared/records/restore.ts';
 import { changedByAgents } from './agents-changes.ts';
 import { changedBeside } from './changed-elsewhere.ts';
-import { inUse } from './files-in-use.ts';
+import { summed, waysBack } from './files-in-use.ts';
+import { oldNames } from './old-names.ts';
 import { settleOpenDatabases } from './open-files.ts';
 import { takePoint, uncoveredIn } from './point-copies.ts';
 import * as store from './point-store.ts';
@@ -209,6 +212,25 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
   if (in_use) return { ok: false, reason: 'in_use', in_use } as const;
   const result = await putBack(target, confirmed, course);
   return { ...result, ...(isAtWork(target.folder) && { at_work: true as const }) };
+}
+
+/**
+ * Which programs the owner has to close before these files can come back or be removed. Programs can go on with files
+ * that only get their old names back.
+ */
+async function inUse(
+  target: Restorable,
+  files: Pick<PlannedFile, 'rel' | 'does'>[],
+): Promise<InUse | undefined> {
+  const found = new Map<string, string[]>();
+  for (const [rel, way] of await waysBack(target, files))
+    if (typeof way !== 'string') found.set(rel, way.closeFirst);
+  if (!found.size) return undefined;
+  const placeOf = (rel: string) => join(target.folder, rel);
+  const missing = files.flatMap(({ rel, does }) => (does === 'remove' || lookAt(placeOf(rel)) ? [] : rel));
+  const oldNameOf = await oldNames(target, missing, { known: files.map(({ rel }) => rel) });
+  for (const rel of found.keys()) if (await oldNameOf(placeOf(rel))) found.delete(rel);
+  return summed(found);
 }
 
 /** Resolves when all restores have ended, since quitting would cut them short; undefined if none is running. */

@@ -97,6 +97,8 @@ export async function noteFor(
   const stillWritten = await writersOfDeleted(it.held.size ? places : [], { before });
   const stillOpen = await writersOfDeleted(unlinked.size ? places : []);
   const openToAnybody = await writtenByAnybody([...unlinked.values()]);
+  /** The new places of files that programs have open, and that were only moved. */
+  const onlyMoved = new Set<string>();
   const writtenNow = unlinked.size ? await ownersWriters(places, before) : new Map<string, string[]>();
   /** The places of new files, of which some may only have been moved, by `fileId`. */
   const newPlaces = new Map<string, string>();
@@ -116,6 +118,7 @@ export async function noteFor(
       stillWritten.has(place) || (!stillOpen.has(place) && (await isDatabase(path ?? '')));
     const isOwners = path && (isLater(held?.mtimeMs) || mayHaveWritten);
     const movedTo = held && newPlaces.get(fileId(held));
+    if (movedTo && isSameState(left, change.was)) onlyMoved.add(movedTo);
     // If a program of the owner is writing to the moved file, all changes in it count as that program's. Not in a
     // database, in which the agent may have changed something too.
     const isBusy = movedTo && writtenNow.has(movedTo) && !(await isDatabase(movedTo));
@@ -182,7 +185,7 @@ export async function noteFor(
   const held = beside
     ? []
     : [...(await ownersWriters(places, before)).keys(), ...savedByEditors(places, await seen, before)];
-  for (const path of held) others.add(path).add(editedBeside(path));
+  for (const path of held) if (!onlyMoved.has(path)) others.add(path).add(editedBeside(path));
   if (areOthersIn) for (const path of theirs?.files ?? []) others.add(path);
   const byCommand = files.filter(({ rel }) => {
     const place = join(it.folder, rel);
