@@ -74,6 +74,8 @@ test('if the businesses can’t be read, the owner can try again, and isn’t sh
   await expect.poll(() => page.locator('#auth-card').isVisible()).toBe(false);
   await page.locator('#business-switcher').getByRole('button', { name: 'Try again' }).click();
   await app.texts(agentNames).toContain('Ben');
+  const lastAsked = () => platform.requests('GET /api/agents/mailbox').at(-1)?.businessId;
+  await expect.poll(lastAsked).toBe('business-bakery');
 });
 
 test('a request on this computer leads to the business of its agent', async () => {

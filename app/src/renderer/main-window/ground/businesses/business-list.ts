@@ -3,7 +3,7 @@ import { tellBusinessOpened } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
 import { moveToBusiness, stillHere } from '../place/index.ts';
-import { whenSignedIn } from '../sign-in/index.ts';
+import { openMainView, whenSignedIn } from '../sign-in/index.ts';
 import { onViewShown, shownView } from '../views.ts';
 import { state } from '../window-state.ts';
 import { businesses } from './open-business.ts';
@@ -41,7 +41,8 @@ async function loadBusinesses(): Promise<void> {
     Object.assign(businesses, { items, selected: open?.id ?? MAIN_BUSINESS, ready: true });
     paintSwitcher(switchBusiness);
   } catch (failure) {
-    paintFailedRead(failure, () => loadBusinesses().then(openAgents));
+    // begins anew, since other parts have meanwhile asked about the main business, not knowing which one is open
+    paintFailedRead(failure, () => openMainView(state.user!));
   }
 }
 

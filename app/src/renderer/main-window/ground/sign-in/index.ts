@@ -6,7 +6,7 @@ import { startSignInAgain } from './sign-in-again.ts';
 import { startSignOut } from './sign-out.ts';
 
 export { boot } from './boot.ts';
-export { renameOwner, whenSignedIn } from './main-view.ts';
+export { openMainView, renameOwner, whenSignedIn } from './main-view.ts';
 export { signInAgain } from './sign-in-again.ts';
 export { beforeSignOut, signOut } from './sign-out.ts';
 

@@ -8,7 +8,7 @@ import type {
 } from '../../../../shared/records/waiting.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
+import { businesses, qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import {
   approvalId,
@@ -86,8 +86,7 @@ export function startWhatWaits() {
   qv2.onAttentionChanged((attention) => takeAttention(whatWaits(), attention));
   onLocalWaiting(tellWaiting);
   onPlace('business', tellWaiting);
-  // reads what waits once at the start: the main process's first update may have come before this page listened
-  whenSignedIn(() => void (isAllRead() || readWhatWaits()), { afterMainView: true });
+  whenSignedIn(readAtStart, { afterMainView: true });
 
   onDecisionUnderWay(tellWaiting);
   onApprovalDecided((id) => settleInConversation('approvals', id));
@@ -99,6 +98,11 @@ export function startWhatWaits() {
     // settles the question even if it isn't listed yet: the platform's answer to an earlier read may still contain it
     if (listed || id) settleInConversation('questions', listed?.id ?? id);
   });
+}
+
+/** Reads what waits, since the main process's first update may have come before this page listened. */
+function readAtStart() {
+  if (businesses.ready && !isAllRead()) void readWhatWaits();
 }
 
 /**
