@@ -21,6 +21,7 @@ import {
   stat,
   utimes,
 } from './exact-names.ts';
+import { attributesOf, giveAttributes } from './file-attributes.ts';
 import { sha256File } from './file-digest.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { ChangedSince, placeAsNew, replaceKnown, replaceVersion, versionOf } from './known-replace.ts';
@@ -119,7 +120,11 @@ async function replace(temporary: string, place: string, kept: string | undefine
       throw failure;
     });
   }
-  if (version) return replaceVersion(temporary, place, version);
+  if (version) {
+    const attributes = (await attributesOf([place])).get(place);
+    if (attributes) await giveAttributes(temporary, attributes);
+    return replaceVersion(temporary, place, version);
+  }
   if (kept) return replaceKnown(temporary, place, kept);
   if (kept === undefined) return rename(temporary, place);
   await placeAsNew(temporary, place).catch((failure: unknown) => {

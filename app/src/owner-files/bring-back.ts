@@ -4,7 +4,6 @@
  */
 import { dirname, join, sep } from 'node:path';
 import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
-import { attributesOf, giveAttributes, type Attributes } from '../foundation/file-attributes.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
@@ -34,7 +33,8 @@ import { uncoveredPart } from './coverage.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { isSameTime, survey } from './folder-survey.ts';
-import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
+import { sharedAsBefore } from './other-owners.ts';
+import { CHANGED_MEANWHILE, renameAsOwner, writeAsOwner } from './owners-write.ts';
 import {
   changePlaces,
   inTurn,
@@ -50,7 +50,7 @@ import { anyOf } from './moved-files.ts';
 import { neededFiles, type Change } from './needed-files.ts';
 import { allPoints, savedCopy } from './point-store.ts';
 import { before } from './restore-points.ts';
-import { noteChanges, stateNow } from './step-changes.ts';
+import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
 
 /** The setgid bit of a folder's mode. */
@@ -71,10 +71,13 @@ interface Bringing {
   folder: string;
   /** The id of the restore point from before the changes; empty if there is none. */
   point?: string;
-  /** Maps the versions of the folder's files to their tags and access lists, which the copy's files lack. */
-  attributes?: Map<Version, Attributes>;
-  /** New files of the copy that get the folder's version of the file which was renamed, as this has changed there. */
-  continued?: Map<CopyChange, CopyChange>;
+}
+
+/** A file of the folder that has another name in the copy. */
+interface Former {
+  change: CopyChange;
+  /** False if the file has to stay under this name too. */
+  mayGo: boolean;
 }
 
 /** Brings a copy's changes into the folder. Files changed in both places stay as they are, unless `take` names them. */
@@ -130,16 +133,15 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const notBrought = new Set([...left, ...away, ...listed('other')].map(({ inCopy }) => inCopy));
   for (const version of await onlyInCopy(gone, copy, folder)) notBrought.add(version);
   const needed = await neededByStaying(left, wanted, bringing);
-  const places = new Map(gone.map(({ rel, inFolder }) => [join(folder, rel), inFolder]));
-  const had = places.size ? await attributesOf([...places.keys()]) : new Map<string, Attributes>();
-  const attributes = new Map([...had].map(([place, own]) => [places.get(place), own]));
   const moved = movedAmong(changes);
-  const continued = new Map(
-    taken.flatMap((change) => {
-      const to = moved.get(change.rel);
-      return to ? [[to, change] as const] : [];
-    }),
-  );
+  /** Files that have got their new names, so that nothing is left to remove. */
+  const renamed = new Set<CopyChange>();
+  /** A file that has changed in the folder keeps that version under its new name. */
+  function formerOf(to: CopyChange): Former | undefined {
+    const isFormer = (old: CopyChange) => moved.get(old.rel) === to || old.inFolder === to.inCopy;
+    const change = isNew(to) ? gone.find((old) => !renamed.has(old) && isFormer(old)) : undefined;
+    return change && { change, mayGo: !needed.has(change.rel) && !open.has(join(folder, change.rel)) };
+  }
   const removed: string[] = [];
   const comesAs = new Set(wanted.map((change) => change.inCopy));
   const inUse = new Map<string, string[]>();
@@ -154,13 +156,18 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
       const to = inCopy === undefined && moved.get(rel);
       if ((inFolder && notBrought.has(inFolder)) || (to && !answer.done.includes(to.rel)))
         throw new Error('its new name could not be brought');
-      if (inCopy === undefined) {
+      if (renamed.has(change)) start.delete(rel);
+      else if (inCopy === undefined) {
         refuseWhileOpen(join(folder, rel), open);
         const discarded = await removeOne({ ...bringing, point }, change);
         if (answer.discarded !== 'deleted') answer.discarded = discarded;
         if (!moved.has(rel) && !comesAs.has(inFolder)) removed.push(rel);
         start.delete(rel);
-      } else start.set(rel, await bringOne({ ...bringing, attributes, continued }, change, inCopy));
+      } else {
+        const former = formerOf(change);
+        start.set(rel, await bringOne({ ...bringing, point }, change, inCopy, former));
+        if (former && !(await isThere(join(folder, former.change.rel)))) renamed.add(former.change);
+      }
       answer.done.push(rel);
     } catch (failure) {
       notBrought.add(inCopy);
@@ -250,18 +257,21 @@ async function removeOne(
   change: CopyChange,
 ): Promise<Discarded> {
   const target = await targetOf(folder, change);
-  const was = await stateNow(target);
-  const rel = change.rel.replaceAll('/', sep);
-  const saved = point ? savedCopy(point, rel) : '';
-  const earlier = saved && (await isThere(saved)) ? { earlier: saved } : {};
   // recorded before the file is deleted, in case the app is killed: without the record, a later restore would believe
   // that the owner deleted the file. As in `bringOne`, the change is noted as an agent's, but without a conversation
-  const files = [{ rel, was, now: null, ...earlier }];
+  const files = [await removalOf(target, change, point)];
   await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', run_id: run, files });
   const discarded = await discard(target);
   await sawWrite(target);
   await removeEmptied(copy.path, folder, dirname(change.rel));
   return discarded;
+}
+
+/** The record of a file that goes from its `place`. */
+async function removalOf(place: string, change: CopyChange, point = ''): Promise<FileChange> {
+  const rel = change.rel.replaceAll('/', sep);
+  const earlier = point ? savedCopy(point, rel) : '';
+  return { rel, was: await stateNow(place), now: null, ...((await isThere(earlier)) && { earlier }) };
 }
 
 /** Removes a folder, and those above it, if it is empty now and the copy doesn't have it any more. */
@@ -274,20 +284,24 @@ async function removeEmptied(copy: string, folder: string, rel: string) {
   if (isRemoved) await removeEmptied(copy, folder, dirname(rel));
 }
 
-/** Copies one changed file into the folder. Returns the version that the file then has in both places. */
+/**
+ * Copies one changed file into the folder, or gives its `former` one there the new name: programs that follow renamings,
+ * such as photo programs, then keep what they know of it. Returns the version that the file then has in both places.
+ */
 async function bringOne(
-  { whose, run, copy, folder, attributes, continued }: Bringing,
+  { whose, run, copy, folder, point }: Bringing,
   change: CopyChange,
   inCopy: string,
+  former?: Former,
 ) {
   if (isEmptyFolder(change.rel)) {
     await targetOf(folder, change);
     await makeFoldersLike(copy.path, folder, change.rel);
     return inCopy;
   }
-  const former = continued?.get(change);
-  const source = former ? join(folder, former.rel) : join(copy.path, change.rel);
-  const version = former?.inFolder ?? inCopy;
+  const old = former?.change;
+  const source = old ? join(folder, old.rel) : join(copy.path, change.rel);
+  const version = old?.inFolder ?? inCopy;
   const isOne = await isDatabase(source);
   // read before `targetOf` compares the version: in the other order, a save between the two would be overwritten
   const replaces = isOne ? undefined : await unlessMissing(versionOfOne(join(folder, change.rel)));
@@ -300,23 +314,30 @@ async function bringOne(
   }
   const who = { owner_id: whose.owner, conversation_id: '', run_id: run };
   const row = { ...who, agent_id: whose.agent, answer: log.BROUGHT };
-  const isNew = change.list === 'bring' && change.inFolder === undefined;
-  if (isNew) {
+  const isRenamed = old !== undefined && former!.mayGo && !isOne;
+  if (isNew(change)) {
     await makeFoldersLike(copy.path, folder, dirname(change.rel));
     // noted as an agent's change: the file keeps its old time, by which a later restore would take it for the owner's
     // own file. The conversation isn't named, because its changes are listed where it made them: in the copy
     const state = await stateNow(source);
     const now = state && !isOne && state.size <= LARGEST_BACKUP ? { ...state, digest } : state;
-    const files = [{ rel: change.rel.replaceAll('/', sep), was: null, now }];
+    const files: FileChange[] = [{ rel: change.rel.replaceAll('/', sep), was: null, now }];
+    if (isRenamed) files.push(await removalOf(source, old, point));
     await noteChanges({ folder, ...who, files });
   }
   // the agent may have kept an old date, as programs that tag photos do; any other edit gives the file a newer one
-  const keepsTime = isNew || (change.list === 'bring' && (await isNoNewer(source, target)));
-  await writeAsOwner({ source, digest, target, replaces, keepsTime, row });
-  const own = isNew && attributes?.get(version);
-  if (own) await giveAttributes(target, own); // the agent has only renamed the file
-  return former ? inCopy : digest;
+  const keepsTime = isNew(change) || (change.list === 'bring' && (await isNoNewer(source, target)));
+  const write = async () => void (await writeAsOwner({ source, digest, target, replaces, keepsTime, row }));
+  if (isRenamed) {
+    await renameAsOwner(source, target, row);
+    for (const place of [source, target]) await sawWrite(place);
+    await removeEmptied(copy.path, folder, dirname(old.rel));
+  } else if (old) await sharedAsBefore(target, write, source);
+  else await write();
+  return old ? inCopy : digest;
 }
+
+const isNew = ({ list, inFolder }: CopyChange) => list === 'bring' && inFolder === undefined;
 
 async function isNoNewer(source: string, target: string): Promise<boolean> {
   const [made, present] = await Promise.all([stat(source), unlessMissing(stat(target))]);

@@ -957,9 +957,11 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
   },
 );
 
-test('undo brings a deleted file back as closed as it was, also where new files are shared, and gives back tags', async (context) => {
+test('undo brings a deleted file back as closed as it was, also where new files are shared, and gives back tags and group', async (context) => {
   const { folder, at } = await makePlace({ pay: 'secret', rates: 'old', new: 'new' });
   chmodSync(at('pay'), 0o640);
+  if (process.getuid?.() === 0) chownSync(at('pay'), -1, 50);
+  const { gid } = statSync(at('pay'));
   const tags = { 'user.note': '6869' };
   for (const name of ['pay', 'rates']) await giveAttributes(at(name), tags);
   await giveAttributes(folder, {
@@ -972,7 +974,7 @@ test('undo brings a deleted file back as closed as it was, also where new files 
   });
   for (const name of ['pay', 'rates']) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
   const own = await attributesOf([at('pay'), at('rates')]);
-  expect([own.get(at('pay')), statSync(at('pay')).mode & 0o777]).toEqual([tags, 0o640]);
+  expect([own.get(at('pay')), statSync(at('pay'))]).toMatchObject([tags, { mode: 0o100640, gid }]);
   expect(own.get(at('rates'))).toMatchObject(tags);
 });
 

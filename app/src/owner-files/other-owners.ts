@@ -63,10 +63,13 @@ export async function shareAsBefore(path: string, before: Present) {
     await giveTo(path, before, (await attributesOf([path])).get(path));
 }
 
-/** Runs `replace`, and then gives the new file the access list, the tags, the account and the group of the old one. */
-export async function sharedAsBefore(path: string, replace: () => Promise<void>) {
-  const before = await unlessMissing(lstat(path));
-  const attributes = before && (await attributesOf([path])).get(path);
+/**
+ * Runs `replace`, and then gives the new file the access list, the tags, the account and the group of the `old` one, which
+ * may have had another path.
+ */
+export async function sharedAsBefore(path: string, replace: () => Promise<void>, old = path) {
+  const before = await unlessMissing(lstat(old));
+  const attributes = before && (await attributesOf([old])).get(old);
   await replace();
   if (attributes) await giveAttributes(path, attributes);
   if (before) await shareAsBefore(path, before);

@@ -4,6 +4,7 @@ import { atomicCopy } from '../foundation/atomic-write.ts';
 import { chmod, isTextName, mkdir, readFile, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { replaceVersion } from '../foundation/known-replace.ts';
 import type { Note } from '../foundation/leftovers.ts';
 import { mountedAt } from '../foundation/mounts.ts';
 import { refuseIfOpen } from '../foundation/programs-using-files.ts';
@@ -63,6 +64,15 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
   } finally {
     note?.drop();
   }
+}
+
+/** Gives a file a new name, with all that belongs to it, such as its tags and the rights of others. */
+export async function renameAsOwner(place: string, target: string, row: OwnersWrite['row']) {
+  const resolved_path = exactPlace(target);
+  const disk = mountedAt(resolved_path);
+  const facts = { saved_path: target, resolved_path, ...(disk && { disk }), created_new: true };
+  replaceVersion(place, resolved_path, undefined);
+  await record(ownersWrite({ ...row, ...facts, sha256_after: await sha256File(resolved_path) }));
 }
 
 /** Removes a file that an agent has made. Also returns the id of the row in the activity log, like `writeAsOwner`. */

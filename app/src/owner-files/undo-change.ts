@@ -417,8 +417,11 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId }: Ho
     undoRow = await writeAsOwner({ source: before, target: place, replaces: known, keepsTime: true, row });
     const attributes = (rel && noted(point?.attributes, rel)) || {};
     // a new file gets an access list from its folder, which may let others in
-    if (!was) await giveAttributes(place, attributes);
-    else await giveLostTags(place, attributes);
+    if (was) await giveLostTags(place, attributes);
+    else {
+      await giveAttributes(place, attributes);
+      if (rel) await giveTo(place, ownedAs(point, rel, await lstat(before)), attributes);
+    }
   }
   const now = await stateNow(place);
   const change = { rel: basename(place), was, now, ...(!file.isPart && { undone: conversation }) };
