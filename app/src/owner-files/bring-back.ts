@@ -34,7 +34,7 @@ import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { isSameTime, survey } from './folder-survey.ts';
 import { sharedAsBefore } from './other-owners.ts';
-import { CHANGED_MEANWHILE, renameAsOwner, writeAsOwner } from './owners-write.ts';
+import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
 import {
   changePlaces,
   inTurn,
@@ -73,11 +73,11 @@ interface Bringing {
   point?: string;
 }
 
-/** A file of the folder that has another name in the copy. */
+/** The deletion of the old name of a file that was renamed in the copy. */
 interface Former {
-  change: CopyChange;
-  /** False if the file has to stay under this name too. */
-  mayGo: boolean;
+  removal: CopyChange;
+  /** The folder keeps the file with the old name too, at least for now. */
+  stays: boolean;
 }
 
 /** Brings a copy's changes into the folder. Files changed in both places stay as they are, unless `take` names them. */
@@ -134,13 +134,13 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   for (const version of await onlyInCopy(gone, copy, folder)) notBrought.add(version);
   const needed = await neededByStaying(left, wanted, bringing);
   const moved = movedAmong(changes);
-  /** Files that have got their new names, so that nothing is left to remove. */
-  const renamed = new Set<CopyChange>();
-  /** A file that has changed in the folder keeps that version under its new name. */
-  function formerOf(to: CopyChange): Former | undefined {
-    const isFormer = (old: CopyChange) => moved.get(old.rel) === to || old.inFolder === to.inCopy;
-    const change = isNew(to) ? gone.find((old) => !renamed.has(old) && isFormer(old)) : undefined;
-    return change && { change, mayGo: !needed.has(change.rel) && !open.has(join(folder, change.rel)) };
+  const removals = new Map(gone.map((change) => [moved.get(change), change]));
+  function formerOf(change: CopyChange): Former | undefined {
+    const removal = removals.get(change);
+    if (!removal) return undefined;
+    const { rel, inFolder, fileSet } = removal;
+    const isHeld = needed.has(rel) || notBrought.has(inFolder) || open.has(join(folder, rel));
+    return { removal, stays: isHeld || fileSet !== undefined };
   }
   const removed: string[] = [];
   const comesAs = new Set(wanted.map((change) => change.inCopy));
@@ -148,26 +148,26 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   for (const change of wanted) {
     const { rel, inCopy, inFolder, fileSet } = change;
     try {
+      // `bringOne` may have given the file its new name
+      const isRenamed = inCopy === undefined && !(await isThere(join(folder, rel)));
       if (needed.has(rel)) throw new Error('a file that stays as it is needs it');
       const programs = users.get(fileSet);
       if (programs?.length) throw new OpenElsewhere(programs, join(folder, rel));
       // the agent may only have renamed this file: if the file with the new name isn't brought into the folder, the
       // folder must keep the one with the old name
-      const to = inCopy === undefined && moved.get(rel);
-      if ((inFolder && notBrought.has(inFolder)) || (to && !answer.done.includes(to.rel)))
+      const to = moved.get(change);
+      if (!isRenamed && ((inFolder && notBrought.has(inFolder)) || (to && !answer.done.includes(to.rel))))
         throw new Error('its new name could not be brought');
-      if (renamed.has(change)) start.delete(rel);
-      else if (inCopy === undefined) {
-        refuseWhileOpen(join(folder, rel), open);
-        const discarded = await removeOne({ ...bringing, point }, change);
-        if (answer.discarded !== 'deleted') answer.discarded = discarded;
-        if (!moved.has(rel) && !comesAs.has(inFolder)) removed.push(rel);
+      if (inCopy === undefined) {
+        if (!isRenamed) {
+          refuseWhileOpen(join(folder, rel), open);
+          const discarded = await removeOne({ ...bringing, point }, change);
+          if (answer.discarded !== 'deleted') answer.discarded = discarded;
+          if (!to && !comesAs.has(inFolder)) removed.push(rel);
+        }
+        await removeEmptied(copy.path, folder, dirname(rel));
         start.delete(rel);
-      } else {
-        const former = formerOf(change);
-        start.set(rel, await bringOne({ ...bringing, point }, change, inCopy, former));
-        if (former && !(await isThere(join(folder, former.change.rel)))) renamed.add(former.change);
-      }
+      } else start.set(rel, await bringOne({ ...bringing, point }, change, inCopy, formerOf(change)));
       answer.done.push(rel);
     } catch (failure) {
       notBrought.add(inCopy);
@@ -252,26 +252,23 @@ async function writtenMeanwhile(wanted: CopyChange[], { copy, folder }: Bringing
     .map(({ rel }) => ({ does: 'remove', present: join(folder, rel), saved: '' }));
 }
 
-async function removeOne(
-  { whose, run, copy, folder, point }: Bringing,
-  change: CopyChange,
-): Promise<Discarded> {
-  const target = await targetOf(folder, change);
+async function removeOne({ whose, run, folder, point }: Bringing, change: CopyChange): Promise<Discarded> {
   // recorded before the file is deleted, in case the app is killed: without the record, a later restore would believe
   // that the owner deleted the file. As in `bringOne`, the change is noted as an agent's, but without a conversation
-  const files = [await removalOf(target, change, point)];
+  const files = [await removalOf(change, { folder, point })];
   await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', run_id: run, files });
+  const target = join(folder, change.rel);
   const discarded = await discard(target);
   await sawWrite(target);
-  await removeEmptied(copy.path, folder, dirname(change.rel));
   return discarded;
 }
 
-/** The record of a file that goes from its `place`. */
-async function removalOf(place: string, change: CopyChange, point = ''): Promise<FileChange> {
+/** What is noted about a file that goes from the folder. Throws if it may not go, or has changed meanwhile. */
+async function removalOf(change: CopyChange, { folder, point }: Pick<Bringing, 'folder' | 'point'>) {
+  const was = await stateNow(await targetOf(folder, change));
   const rel = change.rel.replaceAll('/', sep);
-  const earlier = point ? savedCopy(point, rel) : '';
-  return { rel, was: await stateNow(place), now: null, ...((await isThere(earlier)) && { earlier }) };
+  const saved = point ? savedCopy(point, rel) : '';
+  return { rel, was, now: null, ...(saved && (await isThere(saved)) && { earlier: saved }) };
 }
 
 /** Removes a folder, and those above it, if it is empty now and the copy doesn't have it any more. */
@@ -285,8 +282,8 @@ async function removeEmptied(copy: string, folder: string, rel: string) {
 }
 
 /**
- * Copies one changed file into the folder, or gives its `former` one there the new name: programs that follow renamings,
- * such as photo programs, then keep what they know of it. Returns the version that the file then has in both places.
+ * Copies one changed file into the folder, or renames the file that the folder has under its former name. Returns the
+ * version that the file then has in both places.
  */
 async function bringOne(
   { whose, run, copy, folder, point }: Bringing,
@@ -299,9 +296,10 @@ async function bringOne(
     await makeFoldersLike(copy.path, folder, change.rel);
     return inCopy;
   }
-  const old = former?.change;
-  const source = old ? join(folder, old.rel) : join(copy.path, change.rel);
-  const version = old?.inFolder ?? inCopy;
+  const version = former?.removal.inFolder ?? inCopy;
+  // if a renamed file has changed in the folder, it stays so
+  const source =
+    former && version !== inCopy ? join(folder, former.removal.rel) : join(copy.path, change.rel);
   const isOne = await isDatabase(source);
   // read before `targetOf` compares the version: in the other order, a save between the two would be overwritten
   const replaces = isOne ? undefined : await unlessMissing(versionOfOne(join(folder, change.rel)));
@@ -314,30 +312,26 @@ async function bringOne(
   }
   const who = { owner_id: whose.owner, conversation_id: '', run_id: run };
   const row = { ...who, agent_id: whose.agent, answer: log.BROUGHT };
-  const isRenamed = old !== undefined && former!.mayGo && !isOne;
-  if (isNew(change)) {
+  const isNew = change.list === 'bring' && change.inFolder === undefined;
+  const renamed = isOne || former?.stays ? undefined : former?.removal;
+  if (isNew) {
     await makeFoldersLike(copy.path, folder, dirname(change.rel));
     // noted as an agent's change: the file keeps its old time, by which a later restore would take it for the owner's
     // own file. The conversation isn't named, because its changes are listed where it made them: in the copy
     const state = await stateNow(source);
     const now = state && !isOne && state.size <= LARGEST_BACKUP ? { ...state, digest } : state;
     const files: FileChange[] = [{ rel: change.rel.replaceAll('/', sep), was: null, now }];
-    if (isRenamed) files.push(await removalOf(source, old, point));
+    if (renamed) files.push(await removalOf(renamed, { folder, point }));
     await noteChanges({ folder, ...who, files });
   }
   // the agent may have kept an old date, as programs that tag photos do; any other edit gives the file a newer one
-  const keepsTime = isNew(change) || (change.list === 'bring' && (await isNoNewer(source, target)));
-  const write = async () => void (await writeAsOwner({ source, digest, target, replaces, keepsTime, row }));
-  if (isRenamed) {
-    await renameAsOwner(source, target, row);
-    for (const place of [source, target]) await sawWrite(place);
-    await removeEmptied(copy.path, folder, dirname(old.rel));
-  } else if (old) await sharedAsBefore(target, write, source);
-  else await write();
-  return old ? inCopy : digest;
+  const keepsTime = isNew || (change.list === 'bring' && (await isNoNewer(source, target)));
+  const old = former && join(folder, former.removal.rel);
+  const how = { source, digest, target, replaces, keepsTime, former: renamed && old, row };
+  const write = async () => void (await writeAsOwner(how));
+  await (old ? sharedAsBefore(target, write, old) : write());
+  return version === inCopy ? digest : inCopy;
 }
-
-const isNew = ({ list, inFolder }: CopyChange) => list === 'bring' && inFolder === undefined;
 
 async function isNoNewer(source: string, target: string): Promise<boolean> {
   const [made, present] = await Promise.all([stat(source), unlessMissing(stat(target))]);

@@ -190,17 +190,27 @@ export function deletedAmong(changes: CopyChange[]): CopyState['deleted'] {
 }
 
 /**
- * The files that were only renamed in the copy, but changed in the folder: maps their old paths to the changes with the
- * new ones. Leaves out files of which there are several alike.
+ * The files that were only renamed in the copy: maps the changes with their old names to those with the new ones. Leaves
+ * out files that have changed in the folder if there are several alike.
  */
-export function movedAmong(changes: CopyChange[]): Map<string, CopyChange> {
-  const moved = new Map<string, CopyChange>();
-  for (const { rel, list, inCopy, inFolder, start } of changes) {
-    if (list !== 'both' || inCopy !== undefined || inFolder === undefined || !start) continue;
-    const gone = changes.filter((other) => other.inCopy === undefined && other.start === start);
-    const [to, ...others] = changes.filter((other) => other.inCopy === start);
-    if (to?.list === 'bring' && to.inFolder === undefined && !others.length && gone.length === 1)
-      moved.set(rel, to);
+export function movedAmong(changes: CopyChange[]): Map<CopyChange, CopyChange> {
+  const [gone, come] = [new Map<Version, CopyChange[]>(), new Map<Version, CopyChange[]>()];
+  for (const change of changes) {
+    const [list, version] = change.inCopy === undefined ? [gone, change.start] : [come, change.inCopy];
+    const alike = list.get(version);
+    if (alike) alike.push(change);
+    else if (version) list.set(version, [change]);
+  }
+  const moved = new Map<CopyChange, CopyChange>();
+  for (const [version, alike] of gone) {
+    const others = come.get(version) ?? [];
+    const isSingle = alike.length === 1 && others.length === 1;
+    for (const [index, change] of alike.entries()) {
+      const to = others[index];
+      const isFree = to?.list === 'bring' && to.inFolder === undefined;
+      if (isFree && change.inFolder !== undefined && (isSingle || change.inFolder === version))
+        moved.set(change, to);
+    }
   }
   return moved;
 }

@@ -71,7 +71,9 @@ export async function sharedAsBefore(path: string, replace: () => Promise<void>,
   const before = await unlessMissing(lstat(old));
   const attributes = before && (await attributesOf([old])).get(old);
   await replace();
-  if (attributes) await giveAttributes(path, attributes);
+  // not without need: Shotwell takes a renamed photo for deleted if anything else happens to it just then
+  if (attributes && !holdsAttributes((await attributesOf([path])).get(path), attributes))
+    await giveAttributes(path, attributes);
   if (before) await shareAsBefore(path, before);
 }
 

@@ -324,6 +324,7 @@ test('undoing one file that was brought moves it back, or asks if it may be all 
   const exchanged = { notes: 'notes', list: 'customers' };
   const saved = { 'offer.txt': 'Dear Ms. Levi', 'May.csv': 'flour 100', 'Jun.csv': 'yeast 20', ...exchanged };
   const { folder, at } = await makePlace(saved);
+  const { ino } = statSync(at('offer.txt'));
   const { path } = await openCopy(talk);
   renameSync(join(path, 'offer.txt'), join(path, '2026 offer.txt'));
   for (const month of ['May.csv', 'Jun.csv']) rmSync(join(path, month));
@@ -333,8 +334,11 @@ test('undoing one file that was brought moves it back, or asks if it may be all 
     const row = (await log.list()).find(({ saved_path }) => saved_path === at(name));
     return undoRow(row!.id);
   };
+  // programs that follow renamings, such as Shotwell, know the file again
+  expect(statSync(at('2026 offer.txt')).ino).toBe(ino);
   const moved_back = { ok: true, moved_back: true, saved_path: at('offer.txt') };
   expect(await undoBrought('2026 offer.txt')).toMatchObject(moved_back);
+  expect(statSync(at('offer.txt')).ino).toBe(ino);
   for (const name of ['year.csv', 'notes'])
     expect(await undoBrought(name)).toEqual({ ok: false, reason: 'needed' });
   expect(Object.keys(readFolder(folder)).sort()).toEqual(['list', 'notes', 'offer.txt', 'year.csv']);

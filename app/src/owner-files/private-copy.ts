@@ -102,7 +102,9 @@ export function copyState(whose: Whose): Promise<CopyState | null> {
     const { path, left_out } = copy;
     const changes = await compareCopy(copy, folder);
     const deleted = deletedAmong(changes);
-    const moved = Object.fromEntries([...movedAmong(changes)].map(([rel, to]) => [rel, to.rel]));
+    const moved = Object.fromEntries(
+      [...movedAmong(changes)].flatMap(([{ rel, list }, to]) => (list === 'both' ? [[rel, to.rel]] : [])),
+    );
     return {
       path,
       folder,

@@ -6,6 +6,7 @@ import {
   ACCESS_LIST,
   attributesOf,
   giveAttributes,
+  holdsAttributes,
   modeWithout,
   type Attributes,
 } from '../foundation/file-attributes.ts';
@@ -104,6 +105,8 @@ interface How {
   force: boolean;
   /** See `ActivityEntry`. */
   undoId: string;
+  /** The other place of a moved file that only has to be renamed. */
+  other?: string;
 }
 
 async function undoInTurn(whose: Whose, id: string, how: How): Promise<Undone> {
@@ -132,9 +135,12 @@ async function undoMove(file: ChangedFile, other: ChangedFile, whose: Whose, how
   if (objection && to === file) return objection;
   const writers = await ownersWriters([to.place]);
   if (to === file) refuseWhileOpen(to.place, writers);
-  const back = await undoOne(from, whose, how);
-  if (!back.ok || objection || writers.size) return back;
-  const gone = await undoOne(to, whose, { ...how, force: true });
+  const goes = !objection && !writers.size;
+  const isOnlyRenamed = goes && to.created && to.byProgram && !(await isDatabase(to.place));
+  const otherOf = ({ place }: ChangedFile) => (isOnlyRenamed ? { other: place } : {});
+  const back = await undoOne(from, whose, { ...how, ...otherOf(to) });
+  if (!back.ok || !goes) return back;
+  const gone = await undoOne(to, whose, { ...how, force: true, ...otherOf(from) });
   if (!gone.ok) return to === file ? gone : back;
   const ways = [...(back.ways ?? []), ...(gone.ways ?? [])];
   return { ...gone, ...back, ...(to === file && { moved_back: true }), ways };
@@ -376,7 +382,7 @@ async function undoRows({ rowIds }: ChangedFile, { force, undoId }: How): Promis
  * Restores the version from before the conversation's first change. The replaced version stays in the backups or the
  * recycle bin.
  */
-async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId }: How): Promise<Undone> {
+async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId, other }: How): Promise<Undone> {
   const { owner, conversation } = whose;
   const { place, created, before } = file;
   if (exactPlace(place) !== place) return refusal('changed_since');
@@ -388,14 +394,16 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId }: Ho
     return undoFromPoint(place, { id: saved.id, isWanted: (rel) => rel === saved.rel }, true);
   const fileSet = (await isDatabase(before)) ? undefined : await savedFileSet(file, whose);
   if (fileSet) return undoFromPoint(place, fileSet, force);
-  const was = await stateNow(place);
+  // a moved file may be back at its old place already
+  const content = created && other && !(await isThere(place)) ? other : place;
+  const was = await stateNow(content);
   const row = { owner_id: owner, answer: 'undo', undo_id: undoId, undoes: originOf(whose) };
   let discarded: Discarded | undefined;
   let undoRow: string;
   if (created) {
     // the file may be one of the owner's that the agent only moved
     if (await (await movedFromUnsaved(0))(place)) return refusal('nothing_to_undo');
-    ({ discarded, id: undoRow } = await removeAsOwner(place, row));
+    ({ discarded, id: undoRow } = await removeAsOwner(place, row, content));
   } else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');
   else {
@@ -414,13 +422,24 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId }: Ho
     // into the database's file, which gets another digest.
     await foldJournals(place);
     const known = (await isDatabase(place)) ? await sha256File(place) : replaces;
-    undoRow = await writeAsOwner({ source: before, target: place, replaces: known, keepsTime: true, row });
+    undoRow = await writeAsOwner({
+      source: before,
+      target: place,
+      replaces: known,
+      keepsTime: true,
+      former: other,
+      row,
+    });
     const attributes = (rel && noted(point?.attributes, rel)) || {};
-    // a new file gets an access list from its folder, which may let others in
     if (was) await giveLostTags(place, attributes);
     else {
-      await giveAttributes(place, attributes);
-      if (rel) await giveTo(place, ownedAs(point, rel, await lstat(before)), attributes);
+      // a new file gets an access list from its folder, which may let others in. A renamed one mostly has all it had
+      const own = (await attributesOf([place])).get(place);
+      if (!holdsAttributes(own, attributes)) await giveAttributes(place, attributes);
+      const owned = rel && ownedAs(point, rel, await lstat(before));
+      const present = await lstat(place);
+      const isAsSaved = owned && isOwnedSo(owned, present) && (owned.uid ?? present.uid) === present.uid;
+      if (owned && !isAsSaved) await giveTo(place, owned, attributes);
     }
   }
   const now = await stateNow(place);
