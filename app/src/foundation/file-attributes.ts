@@ -126,6 +126,10 @@ export function modeWithout(list: string | undefined, mode: number): number {
   return mode;
 }
 
+/** Without access lists and capabilities. */
+export const tagsAmong = (attributes: Attributes = {}): Attributes =>
+  Object.fromEntries(Object.entries(attributes).filter(([name]) => name.startsWith('user.')));
+
 /** Whether all saved attributes are present. Additional tags are allowed, an additional access list isn't. */
 export const holdsAttributes = (present: Attributes = {}, saved: Attributes = {}) =>
   Object.entries(saved).every(([name, value]) => present[name] === value) &&

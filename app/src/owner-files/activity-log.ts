@@ -33,7 +33,7 @@ type UndoEntry = { type: 'undo'; target_id: string } & (
 );
 type Stamp = Pick<ActivityRow, 'id' | 'at'>;
 interface OwnersWrite
-  extends LocalFacts, Pick<ActivityEntry, 'conversation_id' | 'run_id' | 'undo_id' | 'undoes'> {
+  extends LocalFacts, Pick<ActivityEntry, 'conversation_id' | 'run_id' | 'undo_id' | 'undoes' | 'is_redo'> {
   owner_id: string;
   agent_id?: string;
   answer: string;
@@ -132,7 +132,8 @@ export function undo(
       const { agent_id = '', conversation_id = '', run_id } = row;
       const undoes = run_id ? { agent_id, conversation_id, run_id } : row.undoes;
       const how = { owner_id: row.owner_id, answer: 'undo', undoes, ...(undo_id && { undo_id }) };
-      const own = done && (await record(ownersWrite({ ...how, ...done })));
+      const redo = row.answer === 'undo' && !row.is_redo ? ({ is_redo: true } as const) : {};
+      const own = done && (await record(ownersWrite({ ...how, ...redo, ...done })));
       return { ...answer, ...(own && { undo_row: own.id }) };
     } catch (failure) {
       const error = (failure as Error).message;

@@ -696,6 +696,8 @@ test('every undo can be taken back at once, and each change is listed as before'
     expect(await listed(), id).toEqual(before);
     expect(await takeBackUndo(talk, undoId)).toMatchObject({ ok: false });
   }
+  const plan = await preview((await list()).at(-1)?.id ?? '');
+  expect(plan.ok && plan.files.filter(({ yours }) => yours)).toEqual([]);
   for (const { id } of (await changes(talk)).files) await undo(talk, id, { force: true });
   expect(readFolder(folder)).toEqual(own);
 });

@@ -168,7 +168,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   const isWrite = (row: ActivityRow) => Date.parse(row.at) > since && isBelow(row.resolved_path ?? '');
   for (const row of await newestRows(Infinity, isWrite)) {
     const { resolved_path = '', sha256_before, sha256_after = '', backup_path } = row;
-    const { created_new, removed, answer } = row;
+    const { created_new, removed, answer, is_redo } = row;
     const at = Date.parse(row.at);
     // a new file that was brought from a private copy is recorded in `steps` too, with its old time
     const isNoted = changes
@@ -178,7 +178,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const was = created_new ? { state: null } : { digest: sha256_before, copy: backup_path };
     const isUndo = answer === 'undo';
     const mode = created_new && !isUndo ? await modeOfNewFiles() : undefined;
-    const how = { beside: false, isBack: isUndo, ...(isUndo && { undone: true as const }), mode };
+    const isUndone = isUndo && !is_redo;
+    const how = { beside: false, isBack: isUndo, ...(isUndone && { undone: true as const }), mode };
     note(resolved_path, { at, was, now: removed ? { state: null } : { digest: sha256_after }, ...how });
   }
 

@@ -3,7 +3,14 @@ import { basename, dirname, join, relative } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { writeInPlace } from '../foundation/copy-file.ts';
 import { chmod, entriesOf, lookAt, lstat, rmdir, stat } from '../foundation/exact-names.ts';
-import { attributesOf, CAPABILITIES, giveAttributes, INHERITED_LIST } from '../foundation/file-attributes.ts';
+import {
+  attributesOf,
+  CAPABILITIES,
+  giveAttributes,
+  INHERITED_LIST,
+  tagsAmong,
+  type Attributes,
+} from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince, replaceVersion } from '../foundation/known-replace.ts';
 import { isInside } from '../foundation/real-path.ts';
@@ -274,13 +281,16 @@ async function putBackFiles(
     files.filter(({ rel, does }) => does !== 'remove' && !movedBack.has(rel)),
   );
   const places = ['', ...(point.folders ?? []).map(({ rel }) => rel)].map((rel) => join(folder, rel));
+  const replaced = files.flatMap(({ rel, does }) => (does === 'replace' ? join(folder, rel) : []));
+  const tagged = replaced.length ? await attributesOf(replaced) : new Map<string, Attributes>();
   const inheritsList = [...(await attributesOf(places)).values()].some((own) => INHERITED_LIST in own);
   async function bringBackFile(rel: string) {
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
     const way = ways.get(rel);
     refuseClosable(way);
     const isListed = differs.has(rel);
-    const how = { copy: copyOf(rel), undoCopy, mode: ownModes.get(rel), inheritsList, isListed };
+    const tags = tagsAmong(tagged.get(join(folder, rel)));
+    const how = { copy: copyOf(rel), undoCopy, mode: ownModes.get(rel), tags, inheritsList, isListed };
     const version = way === 'database' && (judged.get(rel) ?? versionOfDatabase(join(folder, rel)));
     if (way) await restoreOpenFile(target, rel, { ...how, version });
     else if (movedBack.has(rel)) await restoreRights(target, rel, how);
@@ -482,6 +492,8 @@ interface HowBack {
   undoCopy: string | undefined;
   /** The mode that the file gets instead of the saved one. */
   mode: number | undefined;
+  /** The present file's tags. They stay if its content is replaced: the owner may have tagged photos since. */
+  tags: Attributes;
   /** True if new files may inherit an access list from their folder, although the saved file may have had none. */
   inheritsList: boolean;
   /**
@@ -500,7 +512,7 @@ const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode 
 async function restoreFile(
   { point, folder }: Restorable,
   rel: string,
-  { copy, undoCopy, mode, inheritsList, isListed }: HowBack,
+  { copy, undoCopy, mode, tags, inheritsList, isListed }: HowBack,
 ) {
   const path = join(folder, rel);
   const saved = await stat(copy);
@@ -515,8 +527,8 @@ async function restoreFile(
   await makeFolder(point, dirname(path));
   const whenReady = hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy);
   await atomicCopy(copy, path, whenReady, { flushes: false });
-  const attributes = noted(point.attributes, rel);
-  if (attributes || inheritsList) await giveAttributes(path, attributes ?? {});
+  const attributes = { ...noted(point.attributes, rel), ...(!hasSameBytes && tags) };
+  if (Object.keys(attributes).length || inheritsList) await giveAttributes(path, attributes);
   await giveTo(path, owned, attributes);
   return !hasSameBytes || !hasSamePermissions;
 }

@@ -1261,7 +1261,7 @@ test('equal photos that an agent has made one to save space become two again', a
   expect(readFolder(folder)).toEqual({ 'oven.jpg': 'cropped', 'saved/oven.jpg': 'photo' });
 });
 
-test('tags that an agent has changed come back and go again, but not those of the owner', async (context) => {
+test('tags that an agent has changed come back and go again, but not those of the owner, also on a changed photo', async (context) => {
   const { at, agentRuns, planOf, newest } = await setUp({ 'a.jpg': 'a', 'b.jpg': 'b', 'c.jpg': 'c' });
   const photos = [at('a.jpg'), at('b.jpg'), at('c.jpg')];
   for (const photo of photos.slice(1)) await giveAttributes(photo, { 'user.xdg.tags': '6869' });
@@ -1283,6 +1283,11 @@ test('tags that an agent has changed come back and go again, but not those of th
   expect(await tags()).toEqual([undefined, '6869', '01']);
   await restore(await newest(), await planOf(await newest()));
   expect(await tags()).toEqual(['00', '00', '01']);
+
+  await agentRuns(() => writeFileSync(at('a.jpg'), 'smaller'));
+  await giveAttributes(photos[0]!, { 'user.xdg.tags': '02' });
+  await restore(await newest(), await planOf(await newest()));
+  expect([readFileSync(at('a.jpg'), 'utf8'), await tags()]).toEqual(['a', ['02', '00', '01']]);
 });
 
 test('a setting that the owner gave a repository comes back after an agent has overwritten it', async () => {

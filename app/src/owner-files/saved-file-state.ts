@@ -1,7 +1,7 @@
 /** Compares present files with their saved copies. */
 import { dirname, join } from 'node:path';
 import { lookAt, lstat, lstatIfThere, lstatSync, stat } from '../foundation/exact-names.ts';
-import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
+import { attributesOf, tagsAmong, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { inItsTurn } from '../foundation/in-turns.ts';
@@ -65,8 +65,7 @@ export async function withOtherTags({ point, folder }: Restorable, retouched: Re
     if (found?.isFile() && timeOf(place, found.ctimeMs) === at) places.push(place);
   }
   const present = places.length ? await attributesOf(places) : new Map<string, Attributes>();
-  const tagsIn = (attributes: Attributes = {}) =>
-    JSON.stringify(Object.entries(attributes).filter(([name]) => name.startsWith('user.')));
+  const tagsIn = (attributes?: Attributes) => JSON.stringify(tagsAmong(attributes));
   return new Set(
     places.filter(
       (place) => tagsIn(present.get(place)) !== tagsIn(noted(point.attributes, pathBelow(folder, place))),

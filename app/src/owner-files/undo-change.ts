@@ -8,6 +8,7 @@ import {
   giveAttributes,
   holdsAttributes,
   modeWithout,
+  tagsAmong,
   type Attributes,
 } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
@@ -490,10 +491,10 @@ async function undoBeside(
  * old one's place. The owner's newer tags stay.
  */
 async function giveLostTags(place: string, saved: Attributes) {
-  const tags = Object.entries(saved).filter(([name]) => name.startsWith('user.'));
-  if (!tags.length) return;
+  const tags = tagsAmong(saved);
+  if (!Object.keys(tags).length) return;
   const present = (await attributesOf([place])).get(place);
-  await giveAttributes(place, { ...Object.fromEntries(tags), ...present });
+  await giveAttributes(place, { ...tags, ...present });
 }
 
 interface PartOfPoint {

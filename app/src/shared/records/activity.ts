@@ -28,6 +28,8 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
   undo_id?: string;
   /** Whose changes were undone. Missing in older entries. */
   undoes?: Pick<ActionOrigin, 'agent_id' | 'conversation_id' | 'run_id'>;
+  /** The owner has taken an undo back, so that the agent's change is there again. */
+  is_redo?: true;
   session_id?: string;
   steps?: number;
 }
