@@ -41,7 +41,7 @@ export interface FileChange {
   earlier?: string;
   /** The file was deleted or replaced while a program had it open. */
   held?: HeldFile;
-  /** When the new file last changed, if it replaced one that a program has open. The journal beside it may be older. */
+  /** When the new file last changed, if it replaced one that a program has open. A database's journal may be older. */
   replacedAt?: number;
   /** `earlier` also has what a program wrote to the file after an agent had deleted or replaced it. */
   wasOpen?: true;

@@ -31,8 +31,8 @@ interface Choice {
 }
 
 /**
- * Asks which files to restore. Undefined if the owner cancels. Asks again if those that the owner has deselected need
- * others: of a letter that an agent has moved, the one at the new place may then be the only copy.
+ * Asks which files to restore. Undefined if the owner cancels. Asks again if the choice would destroy the only copy of
+ * something: an agent has moved a letter, and the owner has deselected its old place but not its new one.
  */
 export async function askBeforeRestore(
   preview: RestorePreview,
