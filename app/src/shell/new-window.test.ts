@@ -32,7 +32,8 @@ test('one that the window manager never lists is closed, or it would stand there
     return Promise.resolve({ targetId: 'window', windowId: 1, result: { value: true } });
   });
   const connection = { browser: session, attach: () => Promise.resolve(session) } as unknown as Connection;
-  const desktop = { atoms: {} } as Display;
+  const X = { on() {}, off() {}, ChangeWindowAttributes() {} };
+  const desktop = { X, atoms: {} } as unknown as Display;
   await expect(makeBrowserWindow({ ...wanted, connection, desktop }, news)).rejects.toThrow();
   expect(asked.at(-1)).toBe('Target.closeTarget');
 });

@@ -3,6 +3,7 @@ import type { ScreenDisplay } from './types.ts';
 import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
 import { unheard, type Connection } from './browser/pipe.ts';
 import { onProcessEnd } from './browser/process-end.ts';
+import { makeMinimised } from './desktop/window-hints.ts';
 import type { Display } from './desktop/x11.ts';
 import type { Host, HostReport, PageReport } from './pages.ts';
 import { findFrame, type WindowFrame } from './window-frame.ts';
@@ -39,16 +40,29 @@ export interface WindowNews {
 
 export type BrowserWindow = Awaited<ReturnType<typeof makeBrowserWindow>>;
 
+let lastCreated: Promise<unknown> = Promise.resolve();
+
+/** Creates one window after the other, since `makeMinimised` can't tell apart two that are created at once. */
+function inTurn<Made>(create: () => Promise<Made>): Promise<Made> {
+  const created = lastCreated.then(create);
+  lastCreated = created.catch(() => {});
+  return created;
+}
+
 export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
   const { connection, desktop, place, isPanel, title } = wanted;
   const { browser } = connection;
   const first = place.toBeMade(wanted.displays, desktop !== null);
-  const { targetId } = await browser.send('Target.createTarget', {
-    url: `${hostOrigin}/`,
-    newWindow: true,
-    background: place.isUnseen() || !wanted.takesKeyboard, // otherwise the window takes the focus when it appears
-    ...first,
-  });
+  const create = () =>
+    browser.send('Target.createTarget', {
+      url: `${hostOrigin}/`,
+      newWindow: true,
+      background: place.isUnseen() || !wanted.takesKeyboard, // otherwise the window takes the focus when it appears
+      ...first,
+    });
+  const { targetId } = await inTurn(
+    desktop && place.isUnseen() ? () => makeMinimised(desktop, create) : create,
+  );
   const windowOfPage = browser.send('Browser.getWindowForTarget', { targetId });
   unheard(windowOfPage); // awaited below; asked now, so that the busy browser answers both requests at once
   const session = await connection.attach(targetId).catch((failure: unknown) => {
@@ -129,6 +143,8 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     await frame.hideAfresh({ isPanel });
     const isNormal = async () => (await readPlace()).windowState === 'normal';
     for (let attempt = 0; attempt < 200 && !(await isNormal()); attempt++) await pause();
+    // otherwise the browser would maximise the window when it is first shown, if the last one was maximised
+    for (const windowState of ['maximized', 'normal'] as const) await setPlace({ windowState });
     await setPlace(place.toBeSet());
   }
   if (!isPanel) frame?.addTitleBar();

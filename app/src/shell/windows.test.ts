@@ -38,10 +38,11 @@ test('one that the owner has brought back by the taskbar is in sight, and can be
 });
 
 test('one that is put away and wanted again while it is made stays in sight', async () => {
-  const window = newWindow({} as Display);
+  const X = { on() {}, off() {}, ChangeWindowAttributes() {} };
+  const window = newWindow({ X } as unknown as Display);
   window.show();
   window.hide();
   window.show();
   window.minimise();
-  await vi.waitFor(() => expect(asked).toEqual(['show', 'show', 'minimized']));
+  await vi.waitFor(() => expect(asked).toEqual(['maximized', 'normal', 'show', 'show', 'minimized']));
 });

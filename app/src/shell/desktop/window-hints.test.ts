@@ -1,8 +1,8 @@
 // These tests run on a virtual display with a window manager.
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startPracticeDisplay } from '../../../../tests/support/practice-desktop.ts';
-import { findWindow, hideWindow, panelStates, showWindow } from './window-hints.ts';
-import { connectDisplay, readNumbers, type Display } from './x11.ts';
+import { findWindow, hideWindow, makeMinimised, panelStates, showWindow } from './window-hints.ts';
+import { ask, connectDisplay, readNumbers, type Display } from './x11.ts';
 
 const practice = await startPracticeDisplay();
 
@@ -44,6 +44,24 @@ describe.skipIf(!practice)('window hints', () => {
 
   it('finds a window by the title it is given', async () => {
     expect(await findWindow(display, (title) => setTitle(id, `${title} - Browser`))).toBe(id);
+  });
+
+  it('never shows a window of the app that begins minimised, until it is wanted', async () => {
+    const { X, root } = display;
+    const [wmClass, wmHints, text, iconic] = [67, 35, 31, 3];
+    const wmState = await ask<number>((answer) => X.InternAtom(false, 'WM_STATE', answer));
+    const window = X.AllocID();
+    await makeMinimised(display, async () => {
+      X.CreateWindow(window, root, 0, 0, 300, 200);
+      X.ChangeProperty(0, window, wmClass, text, 8, Buffer.from('crx_app\0Browser\0'));
+      await until(async () => expect(await readNumbers(display, window, wmHints)).not.toEqual([]));
+      X.MapWindow(window);
+    });
+    await until(async () => expect((await readNumbers(display, window, wmState))[0]).toBe(iconic));
+    await hideWindow(display, window, []);
+    await showWindow(display, window);
+    await until(async () => expect(await active()).toBe(window));
+    await hideWindow(display, window);
   });
 
   it('keeps a panel on top and off the taskbar when it was hidden and shown', async () => {

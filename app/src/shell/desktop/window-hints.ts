@@ -1,10 +1,12 @@
 // Requests to the X11 window manager, such as hiding a window. Await each call before the next one for the same window.
+import type { XEvent } from 'x11';
 import { readNumbers, readProperty, type Display } from './x11.ts';
 
 const add = 1;
 // claims to be a desktop's window switcher ("pager"), since window managers ignore some requests of normal programs
 const asPager = 2;
 const propertyChange = 0x400000;
+const newWindows = 0x80000;
 const toWindowManager = 0x180000; // the event mask that reaches the window manager
 
 /** Finds a window's X11 id, which the browser doesn't tell, by a unique title that `setTitle` sets for a moment. */
@@ -26,6 +28,41 @@ export async function findWindow(
     await new Promise((resolve) => setTimeout(resolve, 10 + attempt));
   }
   throw new Error('The window manager does not list the window');
+}
+
+const [wmClass, wmHints] = [67, 35];
+/** Which of the fields that follow are set, then: takes the keyboard, and begins minimised. */
+const beginsMinimised = [3, 1, 3, 0, 0, 0, 0, 0, 0];
+const noHints = beginsMinimised.map(() => 0);
+
+/**
+ * Lets the app's window that `make` creates begin minimised, until `hideWindow` is called with `nextStates`. The browser
+ * shows also a minimised window at first: white, and over the whole screen if the main window is maximised.
+ */
+export async function makeMinimised<Made>(display: Display, make: () => Promise<Made>): Promise<Made> {
+  const { X, root } = display;
+  async function hear({ name, wid = 0 }: XEvent) {
+    if (name === 'CreateNotify' && (await isOfApp(display, wid)))
+      X.ChangeProperty(0, wid, wmHints, wmHints, 32, beginsMinimised);
+  }
+  X.on('event', hear);
+  X.ChangeWindowAttributes(root, { eventMask: propertyChange | newWindows });
+  try {
+    return await make();
+  } finally {
+    X.off('event', hear);
+    X.ChangeWindowAttributes(root, { eventMask: propertyChange });
+  }
+}
+
+/** Whether a new window has the name that the browser gives to the windows of installed apps. */
+async function isOfApp(display: Display, id: number): Promise<boolean> {
+  // the name is set a moment after the window was created; some windows never get one
+  for (let attempt = 0; attempt < 20; attempt++) {
+    const name = await readProperty(display, id, wmClass).catch(() => 'closed');
+    if (name.length) return name.toString().startsWith('crx_');
+  }
+  return false;
 }
 
 /** Calls `tell` with the id of the focused window, now and after each change; 0 if none has the focus. */
@@ -106,6 +143,7 @@ export async function hideWindow(display: Display, id: number, nextStates?: Stat
   const states =
     nextStates?.map((name) => atoms[name]) ?? (await asked).filter((state) => lasting.includes(state));
   if (states.length) kept.set(id, states);
+  if (nextStates) X.ChangeProperty(0, id, wmHints, wmHints, 32, noHints);
   // waits, because the window manager could otherwise delete the states that the next call sets
   await untilListed(display, id, false);
 }

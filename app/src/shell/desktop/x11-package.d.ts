@@ -5,6 +5,8 @@ declare module 'x11' {
   export interface XEvent {
     name: string;
     time: number;
+    /** Only in events about a window, such as CreateNotify: its id. */
+    wid?: number;
     /** Only in the event SelectionNotify of XFixes: the window that has subscribed to such events. */
     window?: number;
     /** `keycode` and `buttons`: only in the events KeyPress and KeyRelease. */
