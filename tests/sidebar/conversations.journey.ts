@@ -90,8 +90,21 @@ test('an opening that is slow or fails never paints over a later one, and can be
   await rowOf(app, of120.agentId).click();
   await app.text('#messages [role=alert]').toContain('is having trouble');
   failing();
-  await page.locator('#messages').getByRole('button', { name: 'Try again' }).click();
+  const tryAgain = page.locator('#messages').getByRole('button', { name: 'Try again' });
+  await tryAgain.click();
   await newestMessage(app).toBe('conversation-120-120');
+
+  const deleted = platform.answer(newest, { status: 404, body: { detail: 'Not found' } });
+  await rowOf(app, of120.agentId).click();
+  await app.text('#messages [role=alert]').toContain('no longer exists');
+  const left = { id: superseded.conversationId, title: superseded.title };
+  platform.answer(conversations, { body: { conversations: [left] }, times: 1 });
+  await page.locator('#input').fill('And the oven?');
+  await tryAgain.click();
+  await newestMessage(app).toBe('conversation-superseded-151');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('And the oven?');
+  await page.locator('#input').fill('');
+  deleted();
 
   platform.answer(conversations, { status: 500, times: 1 });
   await page.locator('#btn-conversations').click();

@@ -155,16 +155,24 @@ async function openNewest(answer: ReturnType<typeof askForConversations>) {
     if (here()) paintFailure(failure);
     return;
   }
-  await readAndPaint();
+  await readAndPaint(openNewestInstead);
 }
 
-async function readAndPaint() {
+/** Opens the newest conversation in place of one that was the newest, but may have been deleted since it was listed. */
+async function openNewestInstead() {
+  const here = stillHere('conversation');
+  renderChatLoading();
+  const [newest] = await readConversations().catch(() => []);
+  if (here()) await drafts.moveWithTypedText(() => selectAgent(place.agentId, newest?.id));
+}
+
+async function readAndPaint(tryAgain?: () => Promise<void>) {
   const here = stillHere('conversation');
   try {
     const answer = await qv2OfOpenBusiness().listMessages(place.agentId, place.conversationId);
     if (here()) whenOpened.run(answer);
   } catch (failure) {
-    if (here()) paintFailure(failure);
+    if (here()) paintFailure(failure, tryAgain);
   }
 }
 
@@ -173,7 +181,7 @@ function paintStart() {
   whenOpened.run(null);
 }
 
-function paintFailure(failure: unknown) {
-  renderChatFailure(failure, () => selectAgent(place.agentId, place.conversationId));
+function paintFailure(failure: unknown, tryAgain = () => selectAgent(place.agentId, place.conversationId)) {
+  renderChatFailure(failure, tryAgain);
   whenOpened.run(null);
 }
