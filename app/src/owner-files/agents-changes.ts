@@ -1,6 +1,6 @@
 /** What agents' programs have made, moved and deleted. */
-import { join } from 'node:path';
-import { lstat } from '../foundation/exact-names.ts';
+import { basename, join } from 'node:path';
+import { lookAt, lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
@@ -124,6 +124,32 @@ export async function movedFromUnsaved(
     // were made, none counts as older
     const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
     return isOlder && !back.has(nameOf(place, version));
+  };
+}
+
+/**
+ * Returns a function that finds where a file was that has only been moved since the time `since`, if that was one of the
+ * places `gone`. It returns each of them only once.
+ */
+export async function formerPlaces(since: number, gone: string[]) {
+  const byVersion = new Map<string, string[]>();
+  const isGone = new Set(gone);
+  for (const { folder, files } of gone.length ? await changesSince(since, () => true) : [])
+    for (const { rel, was, now } of files) {
+      const place = join(folder, rel);
+      const isFirst = isGone.delete(place); // if it was changed before it was moved, it isn't what was there
+      if (isFirst && was && !now)
+        byVersion.set(versionOf(was), [...(byVersion.get(versionOf(was)) ?? []), place]);
+    }
+  return (place: string): string | undefined => {
+    const present = byVersion.size ? lookAt(place) : undefined;
+    const alike = (present?.isFile() && byVersion.get(versionOf(present))) || [];
+    const named = alike.filter((other) => basename(other) === basename(place));
+    // files that a program has made at the same moment may have the same size and time
+    const [former, ...others] = named.length ? named : alike;
+    if (!former || others.length) return undefined;
+    alike.splice(alike.indexOf(former), 1);
+    return former;
   };
 }
 

@@ -46,6 +46,7 @@ export async function makeRoom(
   if (!full.size) return [];
   const { files, newer } = await planRestore(target);
   const gains: Gain[] = [];
+  const renamed = new Set(newer.values());
   for (const file of files) {
     const path = join(folder, file.rel);
     const disk = full.get(await diskOf(path));
@@ -57,6 +58,7 @@ export async function makeRoom(
     if (
       file.yours === 'yes' ||
       newer.has(file.rel) ||
+      renamed.has(path) || // the restore only gives it its old name back
       size <= saved ||
       (present?.nlink ?? 1) > 1 || // its space stays taken, and another file would be overwritten with it
       (await liesBehindLink(folder, file.rel))

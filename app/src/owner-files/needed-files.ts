@@ -364,8 +364,9 @@ async function leftOfUnsaved<File extends Change>(
   staying: Change[],
   { folder, point }: Known,
 ) {
-  const unsaved = (point?.excluded ?? []).map((rel) => join(folder, rel));
-  for (const { does, present, saved } of taken) if (does === 'recreate' && !saved) unsaved.push(present);
+  const back = new Map(taken.flatMap((file) => (file.does === 'recreate' ? [[file.present, file]] : [])));
+  const excluded = (point?.excluded ?? []).map((rel) => join(folder, rel));
+  const unsaved = [...new Set([...excluded, ...back.keys()])].filter((place) => !back.get(place)?.saved);
   const deleted = await deletedByAgents(unsaved, point?.at_ms ?? 0);
   const gone = [...deleted];
   for (const place of unsaved) if (!(await isThere(place))) gone.push(place);

@@ -59,6 +59,7 @@ import {
   stateNow,
   type ChangedMark,
   type FileChange,
+  type Renewed,
   type Retouched,
 } from './step-changes.ts';
 import { hooksAndInfo, isCheckout, keepingStorage } from './repositories.ts';
@@ -261,12 +262,14 @@ async function putBackFiles(
     if (open.has(rel)) await moveLocks(path, join(folder, name)).catch(tell(`a lock stays where ${rel} was`));
     return true;
   }
+  const onlyCopies = new Set(newer.values());
   // New files are removed first: one may stand where a saved folder was, or fill a folder where a saved file was.
   await forEachFile(
     toRemove.map(({ rel }) => rel),
     async (rel) => {
       const path = join(folder, rel);
       const isBack = await moveBack(rel).catch(() => false);
+      if (!isBack && onlyCopies.has(path)) throw new Error('there is no other copy of it');
       if (!isBack) refuseClosable(open.get(rel));
       const journals = !isBack && (await isDatabase(path)) ? PARTS.slice(1) : [];
       if (!isBack && (await discard(path)) === 'recycled') done.recycled++;
@@ -401,6 +404,14 @@ async function putBackFiles(
     }
   if (marks.length)
     await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories, retouched });
+  // only the change time shows whether a file was changed of which the restore point has no copy
+  const renewed: Renewed[] = [];
+  for (const rel of movedBack) {
+    const copy = newer.get(rel);
+    const found = copy && !(await isThere(copy)) ? lookAt(join(folder, rel)) : undefined;
+    if (found) renewed.push([rel, found.mtimeMs, found.ctimeMs]);
+  }
+  if (renewed.length) await noteChanges({ folder, owner_id: '', conversation_id: '', renewed, files: [] });
   // noted like an agent's changes: in a checkout that the restore hasn't changed otherwise, the owner's work still counts
   // as the owner's
   const kept = ignored.filter(([rel]) => !marked.includes(rel));
@@ -545,8 +556,9 @@ async function restoreRights(
   rel: string,
   { copy, mode }: Pick<HowBack, 'copy' | 'mode'>,
 ) {
-  const owned = ownedWith(ownedAs(point, rel, await stat(copy)), mode);
-  await giveTo(join(folder, rel), owned, noted(point.attributes, rel));
+  const saved = await unlessMissing(stat(copy));
+  if (!saved) return; // the restore point lacks the file, which now has its old name and still has its rights
+  await giveTo(join(folder, rel), ownedWith(ownedAs(point, rel, saved), mode), noted(point.attributes, rel));
 }
 
 /** Overwrites a file that a program has open; the program goes on with the saved content. */

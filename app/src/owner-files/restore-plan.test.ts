@@ -228,12 +228,38 @@ test('a film too large to save stays when the agent has moved it; such a databas
   expect([await stateNow(at('film')), await stateNow(at('films'))].map(isUnsaved)).toEqual([true, false]);
   const plan = await planOf(await newest());
   expect(plan.map(({ does, rel, yours = '' }) => [does, rel, yours].join(' ').trim())).toEqual([
-    'remove film maybe',
+    'remove film',
     'remove films',
     'recreate list',
+    'recreate raw/film',
   ]);
   expect(await undo(talk, at('film'))).toEqual({ ok: false, reason: 'nothing_to_undo' });
   expect(await undo(talk, at('films'))).toMatchObject({ ok: true });
+});
+
+test('a film too large to save that an agent has moved goes back and forth by restores, and stays if the owner wants half of that', async () => {
+  const film = 'f'.repeat(2000);
+  const saved = { 'raw/film': film, 'raw/cut': film, notes: 'cut' };
+  const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
+  vi.mocked(statfs).mockResolvedValue({ bavail: 10_000, bsize: 1 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  await agentRuns(() => renameSync(at('raw'), at('2026')));
+  const moved = { '2026/film': film, '2026/cut': film, notes: 'cut' };
+  const id = await newest();
+  const half = await planOf(id);
+  const kept = half.map((file) => (file.does === 'recreate' ? { ...file, keep: true as const } : file));
+  expect(await restore(id, kept)).toMatchObject({ ok: false, removed: 0, failed_count: 2 });
+  expect(readFolder(folder)).toEqual(moved);
+
+  const { undo_point = '' } = { undo_point: '', ...(await restore(id, await planOf(id))) };
+  expect(readFolder(folder)).toEqual(saved);
+  const after = await preview(id);
+  expect(after).toMatchObject({ files: [] });
+  expect(after).not.toHaveProperty('lost');
+  await restore(undo_point, await planOf(undo_point));
+  expect(readFolder(folder)).toEqual(moved);
+  await restore(id, await planOf(id));
+  expect(readFolder(folder)).toEqual(saved);
 });
 
 test('what an agent has made of a film too large to save is asked about', async () => {

@@ -13,7 +13,7 @@ import { markDeleted, bringBeside, type Displaced } from './moved-files.ts';
 import { hasShrunk } from './only-copies.ts';
 import { neededFiles } from './needed-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
-import { movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
+import { formerPlaces, movedFromUnsaved, repositoriesOfAgents } from './agents-changes.ts';
 import { ownersChanges, type OwnersChanges, type OwnersWork } from './owners-changes.ts';
 import { isOfUndo, ownedAs, savedCopy, type Difference } from './point-store.ts';
 import { planRemoval, amongUnsavedSets, lostPart } from './removal-plan.ts';
@@ -143,6 +143,12 @@ export async function planRestore(
   );
   const begunAnew = new Set(besides.flatMap(({ rel, isBegunAnew }) => (isBegunAnew ? rel : [])));
   const isOnlyOne = await movedFromUnsaved(point.at_ms, folder);
+  const formerOf = await formerPlaces(
+    point.at_ms,
+    lost.flatMap((rel) => (lookAt(join(folder, rel)) ? [] : join(folder, rel))),
+  );
+  /** Files that the restore point doesn't hold, but that are still in the folder under other names. */
+  const renamed: PlannedFile[] = [];
   async function compare(copy: string, place: string) {
     // a database's newest rows may be only in its journal, so comparing the bytes of its own file isn't enough
     const isSame = await isSameDatabase(copy, place, point.id);
@@ -197,10 +203,17 @@ export async function planRestore(
     } else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const mode = isSaved.has(rel) && !marked.has(rel) ? await owners.ownMode(place, saved) : undefined;
     if (mode !== undefined) ownModes.set(rel, mode);
-    const isDoubtful = !yours && does === 'remove' && !furtherNames.has(rel) && (await isOnlyOne(place));
+    const isNew = !yours && does === 'remove' && !furtherNames.has(rel);
+    const former = isNew && isAlone && !(await isDatabase(place)) ? formerOf(place) : undefined;
+    if (former) {
+      newer.set(pathBelow(folder, former), place);
+      renamed.push({ rel: pathBelow(folder, former), does: 'recreate', seen: '' });
+    }
+    const isDoubtful = isNew && !former && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe', isNeeded: true } : yours && { yours }) };
   });
   await markDeleted(target, files, owners);
+  files.push(...renamed);
   const listed = new Map(files.map((file) => [file.rel, file]));
   const removes = files.some(({ does, yours }) => does === 'remove' && !yours);
   const isInRepository = repositoryAmong(point.repositories);
@@ -297,6 +310,12 @@ export async function planRestore(
   );
   for (const file of files)
     if (!file.yours && inTheirPlace(file.rel)) Object.assign(file, { yours: 'maybe', isNeeded: true });
+  const byPlace = new Map(files.map((file) => [join(folder, file.rel), file]));
+  for (const file of renamed) {
+    const both = [file, byPlace.get(newer.get(file.rel) ?? '') ?? file];
+    if (both.some(({ yours }) => yours))
+      for (const each of both) Object.assign(each, { yours: 'maybe', isNeeded: true });
+  }
   // Files that differ only in their date are restored too, to keep photos in order. They are listed only if there is
   // nothing else to restore unasked.
   if (files.every(({ yours }) => yours))

@@ -437,10 +437,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId, othe
       // a new file gets an access list from its folder, which may let others in. A renamed one mostly has all it had
       const own = (await attributesOf([place])).get(place);
       if (!holdsAttributes(own, attributes)) await giveAttributes(place, attributes);
-      const owned = rel && ownedAs(point, rel, await lstat(before));
-      const present = await lstat(place);
-      const isAsSaved = owned && isOwnedSo(owned, present) && (owned.uid ?? present.uid) === present.uid;
-      if (owned && !isAsSaved) await giveTo(place, owned, attributes);
+      if (rel) await giveTo(place, ownedAs(point, rel, await lstat(before)), attributes);
     }
   }
   const now = await stateNow(place);
