@@ -1046,6 +1046,15 @@ test('settings stay if they call the data with which the owner has gone on, and 
   ]);
 });
 
+test("a link that the owner has made since an agent's edit comes back after a command has deleted it", async () => {
+  const { folder, at, agentRuns, newest } = await setUp({ photo: 'photo' });
+  await beforeStep(folder, origin, { ...request, kind: 'write_file', place: [folder] });
+  symlinkSync('photo', at('link'));
+  await agentRuns(() => rmSync(at('link')));
+  await restore(await newest());
+  expect(readFolder(folder)).toEqual({ photo: 'photo', link: { link: 'photo' } });
+});
+
 test('settings and links stay if they lead to a new database with which the owner has gone on beside the old one', async () => {
   const { at, folder, agentRuns, planOf, newest } = await setUp({
     ...{ 'till.conf': 'orders=orders.json', 'orders.json': 'bread', 'site.conf': 'color=red' },

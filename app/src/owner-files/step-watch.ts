@@ -393,7 +393,7 @@ async function begin(
   const seenAt = known?.seenAt ?? pointAt;
   const found = known
     ? await findChanges(known, { begins: true })
-    : { files: [], hasMore: isRepositoryYounger(it.marks, pointAt) };
+    : { files: [], hasMore: isRepositoryYounger(it.marks, pointAt) || (await hasNewLinks(it, step.point)) };
   const isMovedHere = known ? () => false : await lackedBy(step.point);
   const changed = new Set(found.files.map(({ rel }) => rel));
   // also counts files that were written but kept their size and time, as by a photo program, files that were moved in
@@ -439,6 +439,13 @@ async function lackedBy(point: string): Promise<(rel: string) => boolean> {
   const { manifest, excluded = [] } = (await readPoint(point)) ?? {};
   const known = new Set([...(manifest ?? []), ...excluded]);
   return (rel) => manifest !== undefined && !known.has(rel);
+}
+
+/** Whether links in the folder are missing in the restore point, or lead elsewhere since. */
+async function hasNewLinks({ links }: Watched, point: string): Promise<boolean> {
+  const saved = (await readPoint(point))?.links;
+  const targets = new Map(saved?.map(({ rel, target }) => [rel, target]));
+  return saved !== undefined && [...links].some(([rel, target]) => targets.get(rel) !== target);
 }
 
 function storeWatch(it: Watched) {
