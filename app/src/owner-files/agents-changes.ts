@@ -6,7 +6,7 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { newestRows } from './activity-log.ts';
-import type { SurveyedFile, SurveyedLink } from './folder-survey.ts';
+import { isAfter, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
 import { gitFolderOf } from './git-history.ts';
 import {
   changesSince,
@@ -75,6 +75,18 @@ export async function changedByAgents(since: number): Promise<Set<string>> {
     ...steps.flatMap(({ folder, files }) => files.map(({ rel }) => join(folder, rel))),
     ...rows.map(({ resolved_path = '' }) => resolved_path),
   ]);
+}
+
+/**
+ * Returns a test: whether anything about a file, such as its tags, may have changed after the latest change that was
+ * recorded for its path since the time `since`.
+ */
+export async function touchedLater(since: number): Promise<(place: string) => boolean> {
+  const last = new Map<string, number>();
+  for (const { folder, at, files, retouched = [] } of await changesSince(since, () => true))
+    for (const rel of [...files.map((file) => file.rel), ...retouched.map(([name]) => name)])
+      last.set(join(folder, rel), at);
+  return (place) => isAfter(lookAt(place)?.ctimeMs ?? 0, last.get(place) ?? 0);
 }
 
 /** The files in `places` that agents' programs have deleted, and not just moved, since the time `since`. */

@@ -16,6 +16,7 @@ import { ChangedSince, replaceVersion } from '../foundation/known-replace.ts';
 import { isInside } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ConfirmedFile, RestoreResult, Uncovered } from '../shared/records/restore.ts';
+import { touchedLater } from './agents-changes.ts';
 import { uncoveredPart } from './coverage.ts';
 import { bringBackOther, otherDifferences, wasThere } from './links-and-folders.ts';
 import {
@@ -284,8 +285,10 @@ async function putBackFiles(
     files.filter(({ rel, does }) => does !== 'remove' && !movedBack.has(rel)),
   );
   const places = ['', ...(point.folders ?? []).map(({ rel }) => rel)].map((rel) => join(folder, rel));
+  const mayBeTagged = await touchedLater(point.at_ms);
   const replaced = files.flatMap(({ rel, does }) => (does === 'replace' ? join(folder, rel) : []));
-  const tagged = replaced.length ? await attributesOf(replaced) : new Map<string, Attributes>();
+  const retagged = replaced.filter(mayBeTagged);
+  const tagged = retagged.length ? await attributesOf(retagged) : new Map<string, Attributes>();
   const inheritsList = [...(await attributesOf(places)).values()].some((own) => INHERITED_LIST in own);
   async function bringBackFile(rel: string) {
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
@@ -503,7 +506,10 @@ interface HowBack {
   undoCopy: string | undefined;
   /** The mode that the file gets instead of the saved one. */
   mode: number | undefined;
-  /** The present file's tags. They stay if its content is replaced: the owner may have tagged photos since. */
+  /**
+   * The present file's tags, if the owner may have given them to it since the latest change by an agent: they stay although
+   * its content is replaced. Otherwise an agent may have put another photo in its place.
+   */
   tags: Attributes;
   /** True if new files may inherit an access list from their folder, although the saved file may have had none. */
   inheritsList: boolean;

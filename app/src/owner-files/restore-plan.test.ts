@@ -1323,6 +1323,17 @@ test('tags that an agent has changed come back and go again, but not those of th
   await giveAttributes(photos[0]!, { 'user.xdg.tags': '02' });
   await restore(await newest(), await planOf(await newest()));
   expect([readFileSync(at('a.jpg'), 'utf8'), await tags()]).toEqual(['a', ['02', '00', '01']]);
+
+  await agentRuns(() => {
+    for (const [from, to] of [
+      ['a', 'd'],
+      ['b', 'a'],
+      ['d', 'b'],
+    ])
+      renameSync(at(`${from}.jpg`), at(`${to}.jpg`));
+  });
+  await restore(await newest(), await planOf(await newest()));
+  expect([readFileSync(at('a.jpg'), 'utf8'), await tags()]).toEqual(['a', ['02', '00', '01']]);
 });
 
 test('a setting that the owner gave a repository comes back after an agent has overwritten it', async () => {
