@@ -26,6 +26,8 @@ import { callsSynchronizer } from './synchronized.ts';
 import { copiedFolder, pickedPaths } from './work-places.ts';
 
 const MOST_OTHERS = 20;
+/** For so long a command may wait for copies of other folders than its work folder. */
+const LONGEST_WAIT_MS = 120_000;
 /** By then a server has started, and has changed its database if a new version needs that. */
 const STARTED_MS = 30_000;
 const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
@@ -47,12 +49,13 @@ export async function beforeStep(changedFolder: string, origin: ActionOrigin, re
     original ? saveAndWatchElsewhere(original, origin, request) : undefined,
   ]);
   const saved: string[] = [];
+  const until = performance.now() + LONGEST_WAIT_MS;
   for (const { path, isNamed } of await otherFolders(changedFolder, [folder, original], request)) {
     // a folder inside a saved one is saved with it. If the outer one was too large to be saved, it isn't in `saved`, so
     // at least those folders in it are saved that the command names
     if (saved.length >= MOST_OTHERS || saved.some((outer) => isWithin(path, outer))) continue;
     const watch = isNamed ? saveAndWatchElsewhere : saveAndWatch;
-    const end = await watch(path, origin, request, { isOther: true });
+    const end = await watch(path, origin, request, { isOther: true, until });
     if (end) saved.push(path);
     ends.push(end);
   }
@@ -103,16 +106,16 @@ async function saveAndWatch(
   folder: string,
   origin: ActionOrigin,
   { kind, goes_on, command, cwd = folder }: PolicyRequest,
-  { isOther = false, worksElsewhere = false } = {},
+  { isOther = false, worksElsewhere = false, until = Infinity } = {},
 ) {
   const beganAt = Date.now();
   const save = (again = false) =>
-    saveFolder(folder, origin, kind, { again, isOther }).catch(
+    saveFolder(folder, origin, kind, { again, isOther, until }).catch(
       (failure: Error) => void console.error(`no restore point was taken: ${failure.message}`),
     );
   const point = await save();
   if (point && !PROGRAM_KINDS.has(kind)) await noteChanged([point.id]);
-  if (!PROGRAM_KINDS.has(kind) || (isOther && !point?.covered)) return undefined;
+  if (!PROGRAM_KINDS.has(kind) || (isOther && (!point || point.uncovered?.more))) return undefined;
   const { owner_id = '' } = loadConfig();
   const who = {
     owner_id,
@@ -160,10 +163,10 @@ async function saveAndWatchElsewhere(
   folder: string,
   origin: ActionOrigin,
   request: PolicyRequest,
-  { isOther = false } = {},
+  { isOther = false, until = Infinity } = {},
 ) {
   const { goes_on, ...inForeground } = request;
-  const end = await saveAndWatch(folder, origin, inForeground, { isOther, worksElsewhere: true });
+  const end = await saveAndWatch(folder, origin, inForeground, { isOther, until, worksElsewhere: true });
   if (!goes_on || !end) return end;
   setTimeout(() => void end().catch(console.error), STARTED_MS).unref();
   return undefined;

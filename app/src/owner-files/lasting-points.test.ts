@@ -5,6 +5,7 @@ import {
   existsSync,
   readFileSync,
   rmSync,
+  statSync,
   truncateSync,
   utimesSync,
   type StatsFs,
@@ -18,7 +19,7 @@ import { beforeStep } from './before-step.ts';
 import { removeOldPoints, sweepPoints } from './lasting-points.ts';
 import { noteUnchanged } from './point-store.ts';
 import { previewForOwner } from './owners-restore.ts';
-import { before, list, openRestorePoints, restore } from './restore-points.ts';
+import { before, list, openRestorePoints, restore, saveFolder } from './restore-points.ts';
 
 vi.mock('node:fs/promises', { spy: true });
 
@@ -104,6 +105,28 @@ test('films that an agent deleted are not pushed out by copies of those that are
   expect(await restore(points.at(-1)!.id)).toMatchObject({ ok: true, came_back: 1 });
   expect(existsSync(at('second'))).toBe(true);
 });
+
+test.each([
+  ['it is too large', 300 * 1024 ** 2, Infinity],
+  ['that takes too long', 9, 0],
+])(
+  'a file elsewhere that a command deletes comes back even if it wasn’t copied before, since %s',
+  async (_, size, until) => {
+    const { computer, folder } = await makePlace();
+    const films = fillFolder(computer.at('Films'), { film: 'a film' });
+    truncateSync(`${films}/film`, size);
+    vi.mocked(statfs).mockResolvedValue({ bavail: 8000, bsize: 1024 ** 2 } as StatsFs);
+    onTestFinished(() => void vi.mocked(statfs).mockReset());
+    const point = await saveFolder(films, origin, 'run_command', { isOther: true, until });
+    expect(point).toMatchObject({ covered: false, uncovered: { names: ['film'] } });
+    const request = { kind: 'run_command', agent_id: 'maya', place: [folder], dirs: [films] } as const;
+    const end = await beforeStep(folder, origin, request);
+    rmSync(`${films}/film`);
+    await end?.();
+    expect(await restore(point!.id)).toMatchObject({ ok: true, came_back: 1 });
+    expect(statSync(`${films}/film`).size).toBe(size);
+  },
+);
 
 test.runIf(process.platform === 'linux')(
   'a restore point stays for longer than a week while a program writes into a file that an agent has replaced',

@@ -81,7 +81,7 @@ export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   if (!request.only) await settleOpenDatabases(request.folder);
   const point = await newPoint(request);
   await mkdir(join(home, point.id), { recursive: true, mode: 0o700 });
-  const outcome = await copyFolder(point, request.mostFiles).catch(async (failure: Error) => {
+  const outcome = await copyFolder(point, request).catch(async (failure: Error) => {
     await rm(savedCopy(point.id, ''), { recursive: true, force: true });
     return { skipped: `failed: ${cut(failure.message, 120)}` as const };
   });
@@ -193,7 +193,7 @@ async function planPoint(folder: string, mostFiles?: number, only?: string) {
   return { found, held: await coverage(found, { from: folder, into: home, isHeld }), earlierCopy };
 }
 
-async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) {
+async function copyFolder({ id, folder, only }: Checkpoint, { mostFiles, until = Infinity }: PointRequest) {
   const { found, held, earlierCopy } = await planPoint(folder, mostFiles, only);
   if (mostFiles && !found.complete)
     return { skipped: 'too_large' as const, uncovered: uncoveredPart([], false)! };
@@ -209,6 +209,11 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
   }
   const gone = new Set<SurveyedFile>();
   const closed = [...found.closed];
+  const { rest } = held;
+  const repositoryOf = repositoryAmong(found.repositories);
+  const belongsTo = fileSetOf(found.files.map(({ rel }) => rel));
+  const isAlone = ({ rel }: SurveyedFile) =>
+    !repositoryOf(rel) && belongsTo(rel) === undefined && !besideJournal(rel);
   let written = 0;
   // leaves one of Node's four file threads for everything else
   const copying = fewAtOnce(3, files, async (file) => {
@@ -222,6 +227,11 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
       ))
     )
       return;
+    if (performance.now() > until && isAlone(file)) {
+      gone.add(file);
+      for (const list of [rest, held.uncovered]) list.push(file);
+      return;
+    }
     try {
       if (only && file.size <= SMALL) await copySmallFile(place, copy, file.mtimeMs / 1000);
       else await copyWithTime(place, copy, file);
@@ -238,7 +248,6 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
       else if (!isGone || now) throw failure;
     }
   });
-  const { rest } = held;
   const [attributes] = await Promise.all([
     attributesAt(folder, [...files, ...rest, ...found.folders]),
     copying,
@@ -252,7 +261,6 @@ async function copyFolder({ id, folder, only }: Checkpoint, mostFiles?: number) 
   );
   const excluded = [...closed, ...held.uncovered.map(({ rel }) => rel)];
   const uncovered = uncoveredPart(namesOfFileSets(excluded), found.complete);
-  const repositoryOf = repositoryAmong(found.repositories);
   const isEmpty = uncovered && !saved.length;
   if (isEmpty && !rest.length) return { skipped: 'too_large' as const, uncovered };
   return {

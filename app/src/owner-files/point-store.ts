@@ -93,6 +93,8 @@ export interface PointRequest {
   again?: true;
   /** If the folder has more files than this, none is saved. */
   mostFiles?: number;
+  /** The time of `performance.now()` after which the agent's command waits for no more copies. */
+  until?: number;
   /** The name of a repository directly in the folder, if nothing else is to be saved. */
   only?: string;
 }

@@ -50,15 +50,17 @@ export function openRestorePoints(profileFolder: string): Promise<void> {
 
 /**
  * Takes a folder's restore point before an action. `isOther`: not a work folder, so saved only if it has few files.
+ * `until`: see `PointRequest`.
  * `only`: the name of a repository in the folder, to save nothing else; this never returns an earlier point.
  */
 export function saveFolder(
   folder: string,
   origin: ActionOrigin,
   reason: string,
-  { again = false, isOther = false, only = '' } = {},
+  { again = false, isOther = false, only = '', until = Infinity } = {},
 ) {
   return before({
+    until,
     ...(again && { again }),
     ...(isOther && { mostFiles: MOST_FILES_ELSEWHERE }),
     ...(only && { only }),
