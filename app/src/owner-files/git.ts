@@ -168,6 +168,14 @@ export async function noLongerTracked(checkout: Checkout): Promise<string[]> {
   return removed.filter((_, index) => there[index]);
 }
 
+/** Those of the files that git neither tracks nor ignores. */
+export async function untrackedAmong(checkout: Checkout, names: string[]): Promise<string[]> {
+  if (!names.length) return [];
+  const others = await inCheckout(checkout, ['ls-files', '--others', '--exclude-standard', '-z']);
+  const untracked = new Set(others.split('\0'));
+  return names.filter((name) => untracked.has(name));
+}
+
 /** Whether the files are as in a stash, as after `git stash pop`. */
 export async function isApplied(checkout: Checkout, stash: string): Promise<boolean> {
   const others = new Set(await differing(checkout, stash));

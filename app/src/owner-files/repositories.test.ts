@@ -310,6 +310,20 @@ test.each([
   expect(run('git status --short')).toBe('');
 });
 
+test.each(['an undo', 'a restore'])(
+  'the owner’s next commit has a file that came back by %s',
+  async (how) => {
+    const { run, takePoint, restoreProposed, agentRuns } = await setUp();
+    run('git add -A; git commit -q -m Mine');
+    const id = await takePoint();
+    await agentRuns(id, 'git rm -q b; git commit -q -m "Tidy up"');
+    if (how === 'a restore') await restoreProposed(id);
+    else for (const { id: file } of (await changes(talk)).files) await undo(talk, file, { force: true });
+    run('echo later > a; git commit -q -a -m Later');
+    expect(run('git show --name-only --format=; git status --short')).toBe('a\nb\n');
+  },
+);
+
 test.each([
   ['a merge with a conflict', 'git merge -q other || true'],
   ['a merge without one', 'git merge -q --no-commit -X ours other'],

@@ -15,6 +15,7 @@ import {
   stageAsSaved,
   stagedAsTheyAre,
   unstage,
+  untrackedAmong,
   type Checkout,
 } from './git.ts';
 import { allPoints, savedCopy } from './point-store.ts';
@@ -35,8 +36,9 @@ interface Since {
 
 /**
  * Call this before files change. `until` is the time of the agent's first change. The returned function takes those
- * versions out of the list that were there then. After a restore, git also tracks the files again that the agent has told
- * it to forget, with `git rm --cached`.
+ * versions out of the list that were there then, and lets git track the files again that come back: an agent may have
+ * committed that it deleted them, and the owner's next commit would leave them out. After a restore, git also tracks the
+ * files again that the agent has told it to forget, with `git rm --cached`.
  */
 export async function lookAtStaged(places: string[], since: Since) {
   const checkouts = new Map<string, { tree: string; names: string[] }>();
@@ -47,17 +49,19 @@ export async function lookAtStaged(places: string[], since: Since) {
     if (checkouts.has(data)) checkouts.get(data)!.names.push(name);
     else checkouts.set(data, { tree, names: [name] });
   }
-  const staged: { checkout: Checkout; names: string[] }[] = [];
+  const staged: { checkout: Checkout; names: string[]; missing: string[] }[] = [];
   for (const [data, { tree, names }] of checkouts) {
     // git can't tell if there is no commit yet, for example
     const known = new Set(await stagedAsTheyAre({ tree, data }).catch(() => []));
-    staged.push({ checkout: { tree, data }, names: names.filter((name) => known.has(name)) });
+    const areThere = await Promise.all(names.map((name) => isThere(join(tree, name))));
+    const missing = names.filter((_, index) => !areThere[index]);
+    staged.push({ checkout: { tree, data }, names: names.filter((name) => known.has(name)), missing });
   }
   return async (restore?: Restore) => {
-    for (const { checkout, names } of staged) {
+    for (const { checkout, names, missing } of staged) {
       if (restore?.hasList(checkout.data)) continue;
-      const back = names.filter((name) => !restore || restore.hasFile(join(checkout.tree, name)));
-      await takeBack(checkout, back, since, restore !== undefined);
+      const isBack = (name: string) => !restore || restore.hasFile(join(checkout.tree, name));
+      await takeBack(checkout, names.filter(isBack), since, restore !== undefined, missing);
     }
   };
 }
@@ -68,31 +72,37 @@ export async function trackAgain(place: string, since: Since) {
   if (checkout.tree) await takeBack(checkout, [], since, true);
 }
 
-async function takeBack(checkout: Checkout, names: string[], { owner_id, until }: Since, tracks: boolean) {
+async function takeBack(
+  checkout: Checkout,
+  names: string[],
+  { owner_id, until }: Since,
+  tracks: boolean,
+  missing: string[] = [],
+) {
   const { tree, data } = checkout;
   const saved = await savedState(data, until);
-  const back = [...names, ...(tracks && saved ? await noLongerTracked(checkout) : [])];
-  if (!back.length) return;
+  // if another commit is checked out, the saved list would take back what the owner has committed since
+  const isSame = saved !== '' && (await isAtSameCommit(saved, data).catch(() => false));
+  const back = [...names, ...(tracks && isSame ? await noLongerTracked(checkout) : [])];
+  const untracked = saved ? await untrackedAmong(checkout, missing) : [];
+  if (!back.length && !untracked.length) return;
   const was = await checkoutMark(data);
-  if (saved) await stageAsSaved({ saved, present: data }, back);
-  else await unstage(checkout, back);
-  if (saved) await endEmptied(saved, checkout);
+  if (back.length && !isSame) await unstage(checkout, back);
+  if (saved) await stageAsSaved({ saved, present: data }, isSame ? [...back, ...untracked] : untracked);
+  if (isSame) await endEmptied(saved, checkout);
   // noted like an agent's change, so that what the owner has staged still counts as the owner's
   const marks: ChangedMark[] = [[relative(tree, join(data, 'HEAD')), await checkoutMark(data), was]];
   await noteChanges({ folder: tree, owner_id, conversation_id: '', files: [], marks });
 }
 
-/**
- * The copy of a repository in the newest restore point from before the time `until`. Empty if there is none, or if
- * another commit was checked out then: the saved list would take back what the owner has committed since.
- */
+/** The copy of a repository in the newest restore point from before the time `until`; empty if there is none. */
 async function savedState(data: string, until: number): Promise<string> {
   for (const { id, covered, folder, at_ms } of await allPoints()) {
     const rel = covered && at_ms <= until && pathBelow(folder, data);
     if (!rel || !(await isThere(savedCopy(id, join(rel, 'index'))))) continue;
     const saved = savedCopy(id, rel);
     await makeWhole(saved);
-    return (await isAtSameCommit(saved, data).catch(() => false)) ? saved : '';
+    return saved;
   }
   return '';
 }
