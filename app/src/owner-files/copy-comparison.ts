@@ -46,7 +46,7 @@ export interface CopyChange {
  */
 export async function fingerprint(folder: string, start: Record<string, string> = {}) {
   const earlier = { files: Object.keys(start).map((name) => name.replaceAll('/', sep)) };
-  const found = await survey(folder, { earlier });
+  const found = await survey(folder, { earlier, forCopy: true });
   if (!found.complete) refuse('too_large');
   const versions = new Map<string, string>();
   await fewAtOnce(2, [...found.files, ...found.links], async ({ rel }) => {

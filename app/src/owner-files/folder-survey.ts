@@ -88,6 +88,9 @@ export interface FolderSurvey {
   remade: string[];
 }
 
+/** The folders of a Python environment, beside its settings. */
+const PYTHONS = /(^|[\\/])(bin|lib|Scripts)$/i;
+
 /**
  * What an earlier survey listed or skipped. The new survey skips the same folders, even if the files beside them, by
  * which it would recognise a tool's folder, have changed.
@@ -101,6 +104,7 @@ export interface EarlierSurvey {
 interface Walk {
   folder: string;
   entersHistory: boolean;
+  forCopy: boolean;
   found: FolderSurvey;
   mostFiles: number;
   only: string | undefined;
@@ -161,7 +165,9 @@ export function repositoryAmong(repositories: Iterable<string> = []): (rel: stri
 
 /**
  * Lists what is in `folder`, a real path. Unreadable folders are listed in `closed`; files that vanish meanwhile are
- * skipped. If `only` is the name of a repository directly in the folder, nothing else is listed.
+ * skipped. If `only` is the name of a repository directly in the folder, nothing else is listed. `forCopy` leaves out
+ * the programs in Python's environments: these name the folder by its full path, so in a copy they would change the
+ * owner's own.
  */
 export async function survey(
   folder: string,
@@ -169,8 +175,15 @@ export async function survey(
     earlier,
     mostFiles = MOST_FILES,
     entersHistory = true,
+    forCopy = false,
     only,
-  }: { earlier?: EarlierSurvey; mostFiles?: number; entersHistory?: boolean; only?: string | undefined } = {},
+  }: {
+    earlier?: EarlierSurvey;
+    mostFiles?: number;
+    entersHistory?: boolean;
+    forCopy?: boolean;
+    only?: string | undefined;
+  } = {},
 ): Promise<FolderSurvey> {
   const found: FolderSurvey = {
     complete: true,
@@ -189,6 +202,7 @@ export async function survey(
     folder,
     found,
     entersHistory,
+    forCopy,
     mostFiles,
     only,
     wasRemade: new Set(earlier?.remade),
@@ -318,13 +332,19 @@ const asFolder = (rel: string, { mode, gid, uid, ino, mtimeMs }: Stats): Surveye
 });
 
 /** Which of these neighbouring folders a tool can make again; `beside` are the files next to them. */
-async function remadeAmong({ folder, wasRemade, wasListed }: Walk, places: Place[], beside: string[]) {
+async function remadeAmong(
+  { folder, forCopy, wasRemade, wasListed }: Walk,
+  places: Place[],
+  beside: string[],
+) {
   const remade = new Set<Place>();
   const doubtful: Place[] = [];
   for (const place of places) {
     const judged = madeByTools(basename(place.rel), beside);
     if (wasRemade.has(place.rel)) remade.add(place);
-    else if (judged === 'no' || place.isHistory || wasListed.has(place.rel)) continue;
+    else if (place.isHistory || wasListed.has(place.rel)) continue;
+    else if (forCopy && beside.includes('pyvenv.cfg') && PYTHONS.test(place.rel)) remade.add(place);
+    else if (judged === 'no') continue;
     // a folder with a `.git` of its own, such as one from which a website is published, holds commits of the owner, and
     // no tool can make these again
     else if (fileAt(join(folder, place.rel, '.git'))) continue;

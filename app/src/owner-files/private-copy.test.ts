@@ -122,6 +122,16 @@ test.each([
   expect(existsSync(computer.at('ran'))).toBe(false);
 });
 
+test('a copy has none of the programs in a Python environment, which would change the owner’s', async () => {
+  const env = { 'shop/pyvenv.cfg': 'home = /usr/bin', 'shop/orders.py': 'print()' };
+  const { folder } = await makePlace({ ...env, 'shop/bin/pip': '#!/home/dana/shop/bin/python' });
+  const { path } = await openCopy(talk);
+  expect(readFolder(path)).toEqual(env);
+  fillFolder(path, { 'shop/bin/pip': `#!${path}/shop/bin/python`, 'shop/orders.py': 'print(1)' });
+  expect(await copyState(talk)).toMatchObject({ ...nothing, bring: ['shop/orders.py'] });
+  expect(readFolder(folder)).toMatchObject(env);
+});
+
 test('changes that git ignores in the folder are not committed in the copy either', async () => {
   const { folder } = await makePlace();
   const secret = { 'config.php': 'secret', 'local.env': 'secret' };
