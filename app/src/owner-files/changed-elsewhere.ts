@@ -58,13 +58,14 @@ export async function changedBeside(
   const isWanted = ({ place, run = '' }: Change) => runs.has(run) && !pathBelow(folder, place);
   const files = await notBack(changes, isWanted, { points, nameOf: namesByLinks(folder, point.links) });
   const checkout = await checkoutBeside(folder, { points, since: point.at_ms });
-  if (!checkout) return files;
-  return {
-    ...files,
-    names: [checkout, ...(files?.names ?? [])].slice(0, MOST_NAMED),
-    count: 1 + (files?.count ?? 0),
-  };
+  return checkout ? withNames([checkout], files) : files;
 }
+
+const withNames = (names: string[], files: Uncovered = { names: [], count: 0 }): Uncovered => ({
+  ...files,
+  names: [...names, ...files.names].slice(0, MOST_NAMED),
+  count: names.length + files.count,
+});
 
 /**
  * Git keeps what is checked out and staged in a second working tree, or in a submodule, in another folder. Names that if
@@ -86,8 +87,16 @@ async function checkoutBeside(
   return join(basename(home.folder), pathBelow(home.folder, head).replace(/([.]git)[/\\].*/, '$1'));
 }
 
-/** What a conversation has changed outside its private copy of `folder`. */
-export async function changedOutside(copy: WorkCopy, folder: string, { conversation }: Whose) {
+/**
+ * What a conversation has changed outside its private copy of `folder`. `repositories`: those in which it has deleted
+ * branches, tags or stashes.
+ */
+export async function changedOutside(
+  copy: WorkCopy,
+  folder: string,
+  { conversation }: Whose,
+  repositories: Iterable<string>,
+) {
   if (!conversation) return undefined;
   await catchUp(conversation);
   const points = await allPoints();
@@ -95,7 +104,9 @@ export async function changedOutside(copy: WorkCopy, folder: string, { conversat
   const saved = latest && (await readPoint(latest.id));
   const isWanted = (change: Change) => change.conversation === conversation;
   const changes = await allChanges(copy.at, points);
-  return notBack(changes, isWanted, { points, nameOf: namesByLinks(folder, saved?.links) });
+  const files = await notBack(changes, isWanted, { points, nameOf: namesByLinks(folder, saved?.links) });
+  const names = [...repositories].map((path) => join(basename(dirname(path)), basename(path)));
+  return names.length ? withNames(names, files) : files;
 }
 
 /** The changes since the time `since`, the oldest first. */

@@ -28,6 +28,7 @@ import { coverage, uncoveredPart, type UncoveredFile } from './coverage.ts';
 import { CLOSED, repositoryAmong, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { usedInCopy } from './files-in-use.ts';
 import { addWorkingTree, dropUnusedBranch, forgetWorkingTree, ignoreChanges } from './git.ts';
+import { lostRefs } from './lost-refs.ts';
 import {
   changePlaces,
   inTurn,
@@ -55,7 +56,7 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
     const folder = (await realFolder(place.folder)) || refuse('missing');
     const root = copiesFolder();
     await mkdir(root, { recursive: true });
-    const all = await survey(folder);
+    const all = await survey(folder, { forCopy: true });
     const { files, uncovered } = await coverage({ ...all, history: [] }, { from: folder, into: root });
     if (!all.complete || uncovered.some(({ size }) => size <= LARGE)) refuse('too_large');
 
@@ -125,9 +126,11 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     const place = placeOf(whose);
     if (!place?.copy) return { ok: true };
     const { folder, copy } = place;
-    const changed_elsewhere = await changedOutside(copy, folder, whose).catch((failure: Error) =>
-      console.error(`files changed outside a private copy may not be named: ${failure.message}`),
-    );
+    const changed_elsewhere = await lostRefs(whose)
+      .then((lost) => changedOutside(copy, folder, whose, lost.keys()))
+      .catch((failure: Error) =>
+        console.error(`files changed outside a private copy may not be named: ${failure.message}`),
+      );
     const outside = changed_elsewhere && { changed_elsewhere };
     let discarded: Discarded | undefined;
     if (await isCopyThere(copy)) {
@@ -216,7 +219,7 @@ async function checkOut(folder: string, path: string): Promise<string> {
  * too large to copy stay.
  */
 async function makeWayFor({ files, folders }: FolderSurvey, uncovered: UncoveredFile[], path: string) {
-  const written = await survey(path);
+  const written = await survey(path, { forCopy: true });
   const stillLarge = new Set(uncovered.map(({ rel }) => rel));
   for (const { rel } of written.files) if (!stillLarge.has(rel)) await rm(join(path, rel));
   const repositoryOf = repositoryAmong(written.repositories);
