@@ -35,11 +35,11 @@ import { noteChanges, type LostRefs } from './step-changes.ts';
 import { repositoriesBeside, watchOthers } from './step-watch.ts';
 import { MOMENT_MS } from './watched-folder.ts';
 
-const MOST_REPOSITORIES = 20;
+const MOST_REPOSITORIES = 50;
 /** How many times git is started at once. */
 const MOST_AT_ONCE = 4;
 /** How many entries each of the maps below keeps. */
-const MOST_REMEMBERED = 20;
+const MOST_REMEMBERED = 50;
 /** How many restore points are searched for a repository. */
 const MOST_POINTS = 3;
 
