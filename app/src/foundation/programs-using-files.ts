@@ -140,9 +140,12 @@ async function holdersAmong(
 
 const lockedBy = (lock: string) => (LOCKS.some((ending) => lock.endsWith(ending)) ? lock.slice(0, -4) : '');
 
-/** Whether a lock or index beside the file shows that a program uses the file, perhaps without keeping it open. */
-export const hasLock = (file: string) =>
-  LOCKS.some((ending) => quietly(() => lstatSync(file + ending) !== undefined, false)); // fails for the longest names
+/**
+ * Whether a lock or index beside the file shows that a program uses the file, perhaps without keeping it open. With
+ * `before`, only if it has done so since before that time, in milliseconds since 1970.
+ */
+export const hasLock = (file: string, before = Infinity) =>
+  LOCKS.some((ending) => quietly(() => lstatSync(file + ending)!.mtimeMs < before, false));
 
 /**
  * The files below the folder that programs have open for writing and that may be somebody's work. Those of agents'

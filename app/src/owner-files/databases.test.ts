@@ -243,9 +243,12 @@ test.runIf(process.platform === 'linux')(
       renameSync(`${folder}/data`, `${folder}/old data`);
       await endStep();
     }
-    await rename();
-    await expect.poll(() => points.restore(id), { timeout: 5000 }).toMatchObject({ ok: true });
-    expect([readFolder(folder), statSync(`${folder}/data/orders`).ino]).toEqual([saved, ino]);
+    for (const way of ['undo', 'restore']) {
+      await rename();
+      const takeBack = () => (way === 'undo' ? undo(talk, `${folder}/data/orders`) : points.restore(id));
+      await expect.poll(async () => (await takeBack()).ok, { timeout: 5000 }).toBe(true);
+      expect([readFolder(folder), statSync(`${folder}/data/orders`).ino]).toEqual([saved, ino]);
+    }
 
     await rename();
     appendFileSync(`${folder}/old data/orders`, 'milk\n');
@@ -260,6 +263,13 @@ test.runIf(process.platform === 'linux')(
     end();
     await expect.poll(() => points.restore(id), { timeout: 5000 }).toMatchObject({ ok: true });
     expect(readFolder(folder)).toEqual({ 'data/orders': 'bread\nmilk\n' });
+
+    fillFolder(folder, saved);
+    const { id: later } = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
+    await rename();
+    await writeAside(`${folder}/old data/orders`); // this program wouldn't find the file under its old name
+    const named = { in_use: { names: ['old data/orders'] } };
+    await expect.poll(() => points.preview(later), { timeout: 5000 }).toMatchObject(named);
   },
 );
 

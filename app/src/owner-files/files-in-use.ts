@@ -8,6 +8,7 @@ import { versionOf } from '../foundation/known-replace.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
 import {
   fileId,
+  hasLock,
   holdersOf,
   ownersWriters,
   startedWith,
@@ -28,9 +29,10 @@ import { changesSince, placeOfMoved, type HeldFile } from './step-changes.ts';
 
 /**
  * How a file in use is restored. "database": through the database's own locks. "in place": by overwriting the content
- * of a file to which a program goes on adding. `closeFirst`: only when these programs are closed.
+ * of a file to which a program goes on adding. `closeFirst`: only when these programs are closed, or with `knowsOldName`
+ * also by a mere renaming: the programs had opened the file before an agent renamed it.
  */
-export type WayBack = 'database' | 'in place' | { closeFirst: string[] };
+export type WayBack = 'database' | 'in place' | { closeFirst: string[]; knowsOldName?: boolean };
 
 /** Finds out how to restore those files that can't simply be replaced or removed. */
 export async function waysBack(
@@ -44,11 +46,12 @@ export async function waysBack(
     files.flatMap(({ rel, does }) => (does === 'remove' ? [[join(folder, rel), rel]] : [])),
   );
   for (const [path, closeFirst] of await ownersWriters(removed.keys()))
-    ways.set(removed.get(path)!, { closeFirst });
+    ways.set(removed.get(path)!, { closeFirst, knowsOldName: hasLock(path, point.at_ms) });
   const isBack = new Set(rels);
   for (const { place, formerPlace, programs } of await writersOfMoved(point.at_ms)) {
     const rel = removed.get(place) ?? pathBelow(folder, formerPlace);
-    if (removed.has(place) || isBack.has(rel)) ways.set(rel, { closeFirst: programs });
+    if (removed.has(place)) ways.set(rel, { closeFirst: programs, knowsOldName: true });
+    else if (isBack.has(rel)) ways.set(rel, { closeFirst: programs });
   }
   const databases = new Set<string>();
   for (const rel of rels) if (await isDatabase(savedCopy(point.id, rel))) databases.add(rel);
@@ -198,9 +201,11 @@ export async function usedInCopy({ path, start }: WorkCopy): Promise<InUse | und
 }
 
 /** Adds to the answer to an undo the programs in which the file has to be opened anew. */
-export async function withProgramsOf<Answer extends { ok: boolean; saved_path?: string }>(answer: Answer) {
-  const { ok, saved_path = '' } = answer;
-  const isBack = ok && (await isThere(saved_path));
+export async function withProgramsOf<
+  Answer extends { ok: boolean; saved_path?: string; only_renamed?: true },
+>(answer: Answer) {
+  const { ok, saved_path = '', only_renamed } = answer;
+  const isBack = ok && !only_renamed && (await isThere(saved_path));
   const open_anew = isBack ? await toOpenAnew(dirname(saved_path), [basename(saved_path)]) : undefined;
   return { ...answer, ...(open_anew && { open_anew }) };
 }

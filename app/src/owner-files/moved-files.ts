@@ -40,6 +40,25 @@ export async function markDeleted(
   }
 }
 
+/**
+ * Unmarks files that the owner has renamed or moved after an agent had changed them, such as photos that are too small
+ * now: the owner hasn't deleted these, and what the agent has replaced is in no other file.
+ */
+export async function unmarkRenamed(folder: string, files: PlannedFile[], owners: OwnersChanges) {
+  const missing = files.filter(({ does, yours }) => does === 'recreate' && yours === 'yes');
+  const places = files.flatMap(({ rel, does, yours }) =>
+    missing.length && does === 'remove' && yours === 'yes' ? join(folder, rel) : [],
+  );
+  const versions = new Set(places.map((place) => versionOf(lookAt(place) ?? { size: 0, mtimeMs: 0 })));
+  let digests: Promise<Set<string>> | undefined;
+  for (const file of missing) {
+    const { state, digest } = owners.leftByAgents(join(folder, file.rel)) ?? {};
+    if (digest) digests ??= Promise.all(places.map((place) => sha256File(place))).then((all) => new Set(all));
+    const isThere = state ? versions.has(versionOf(state)) : digest && (await digests)?.has(digest);
+    if (isThere) delete file.yours;
+  }
+}
+
 /** A file's size; 0 if it is missing, or if nobody but another account can look at it. */
 export const sizeOf = (path: string) => inItsTurn(() => lookAt(path)?.size ?? 0);
 

@@ -112,6 +112,8 @@ export interface OwnersChanges {
   ownMode(place: string, saved: string): Promise<number | undefined>;
   /** Whether a file had the content of one of these copies before agents or the owner's undo changed it. */
   hadContentOf(copies: string[], place: string): Promise<boolean>;
+  /** The version of a file that an agent has left. Undefined if an undo or a restore has changed the file since. */
+  leftByAgents(place: string): Version | undefined;
   /** The old paths of files that agents' programs moved away and that somebody else has deleted or moved since. */
   goneAfterMove: ReadonlySet<string>;
   /** All files of which changes are recorded. */
@@ -143,6 +145,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       inRepository: async () => (isGone ? {} : { yours: 'maybe' }),
       ownMode: async () => undefined,
       hadContentOf: async () => false,
+      leftByAgents: () => undefined,
       goneAfterMove: new Set(),
       changed: [],
       gone: [],
@@ -441,6 +444,11 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     return false;
   }
 
+  function leftByAgents(place: string): Version | undefined {
+    const { now, isBack } = inOrder(place).at(-1) ?? {};
+    return isBack ? undefined : now;
+  }
+
   /** Further places of files that agents have moved while a program had them open. They come back at their first. */
   const passed = new Set(
     [...(await placesOfHeld(since)).values()].flatMap(([first = '', ...others]) =>
@@ -453,6 +461,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     inRepository,
     ownMode,
     hadContentOf,
+    leftByAgents,
     goneAfterMove: await goneAfterMove(moved, isMadeAnew),
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter(isGoneNow),

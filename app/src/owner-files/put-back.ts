@@ -269,9 +269,11 @@ async function putBackFiles(
     toRemove.map(({ rel }) => rel),
     async (rel) => {
       const path = join(folder, rel);
-      const isBack = await moveBack(rel).catch(() => false);
+      const way = open.get(rel);
+      const mayRename = typeof way !== 'object' || way.knowsOldName;
+      const isBack = mayRename && (await moveBack(rel).catch(() => false));
       if (!isBack && onlyCopies.has(path)) throw new Error('there is no other copy of it');
-      if (!isBack) refuseClosable(open.get(rel));
+      if (!isBack) refuseClosable(way);
       const journals = !isBack && (await isDatabase(path)) ? PARTS.slice(1) : [];
       if (!isBack && (await discard(path)) === 'recycled') done.recycled++;
       for (const part of journals) if (await isThere(path + part)) await discard(path + part);
@@ -536,6 +538,8 @@ async function restoreFile(
   const present = await unlessMissing(lstat(path));
   const hasSameBytes =
     present?.isFile() && present.size === saved.size && (await compareBytes(path, copy)) === 'same';
+  // somebody has saved it since the restore was planned: only its date or permissions were to change
+  if (!isListed && !hasSameBytes) throw new ChangedSince(path);
   const owned = ownedWith(ownedAs(point, rel, saved), mode);
   const hasSamePermissions = present !== undefined && isOwnedSo(owned, present);
   if (hasSameBytes && hasSamePermissions && isSameTime(present, saved) && !isListed) return false;

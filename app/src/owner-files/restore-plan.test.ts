@@ -556,6 +556,40 @@ test('what an agent wrote in the millisecond in which a restore point was taken 
   expect(await planOf(await newest())).toEqual([]);
 });
 
+test('what an agent has changed comes back also if the owner has renamed it since, but not what the owner has deleted', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ photo: 'large', page: 'old', gone: 'old' });
+  await agentRuns(() => fillFolder(folder, { photo: 'small', gone: 'by Maya' }));
+  await agentWrites(at('page'), 'a page by Maya');
+  renameSync(at('photo'), at('bread'));
+  renameSync(at('page'), at('menu'));
+  rmSync(at('gone'));
+  const plan = await planOf(await newest());
+  const confirmed = plan.map(({ rel, seen, yours }) => ({
+    rel,
+    seen,
+    ...(yours && { keep: true as const }),
+  }));
+  expect(await restore(await newest(), confirmed)).toMatchObject({ ok: true, came_back: 2 });
+  expect(readFolder(folder)).toEqual({ photo: 'large', bread: 'small', page: 'old', menu: 'a page by Maya' });
+});
+
+test('what the owner saves or deletes while a restore is at work stays so, and is named', async () => {
+  const { shell, folder, at, agentRuns, planOf, newest } = await setUp({ offer: 'old', gone: 'old' });
+  await agentRuns(() => fillFolder(folder, { unpacked: 'by Maya' }));
+  vi.spyOn(shell.desktop, 'trash').mockImplementation(async (path) => {
+    rmSync(path);
+    fillFolder(folder, { offer: '3 pallets' });
+    rmSync(at('gone'));
+  });
+  const result = await restore(await newest(), await planOf(await newest()));
+  expect(result).toMatchObject({
+    ok: true,
+    came_back: 0,
+    changed: expect.arrayContaining(['gone', 'offer']),
+  });
+  expect(readFolder(folder)).toEqual({ offer: '3 pallets' });
+});
+
 test("what a restore did before it was cut off isn't the owner's own work", async () => {
   const { shell, folder, agentRuns, planOf, newest } = await setUp({ kept: 'old' });
   await agentRuns(() => fillFolder(folder, { first: 'by Maya', second: 'by Maya' }));

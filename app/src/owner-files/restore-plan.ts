@@ -9,7 +9,7 @@ import { besideJournal, isDatabase } from './databases.ts';
 import { restoredTogether } from './file-sets.ts';
 import { foldersAbove, isSameTime, repositoryAmong } from './folder-survey.ts';
 import { otherDifferences, wasThere } from './links-and-folders.ts';
-import { markDeleted, bringBeside, type Displaced } from './moved-files.ts';
+import { markDeleted, bringBeside, unmarkRenamed, type Displaced } from './moved-files.ts';
 import { hasShrunk } from './only-copies.ts';
 import { neededFiles } from './needed-files.ts';
 import { isOwnedSo, mayDate } from './other-owners.ts';
@@ -213,6 +213,7 @@ export async function planRestore(
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe', isNeeded: true } : yours && { yours }) };
   });
   await markDeleted(target, files, owners);
+  await unmarkRenamed(folder, files, owners);
   files.push(...renamed);
   const listed = new Map(files.map((file) => [file.rel, file]));
   const removes = files.some(({ does, yours }) => does === 'remove' && !yours);

@@ -216,22 +216,23 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
   return { ...result, ...(isAtWork(target.folder) && { at_work: true as const }) };
 }
 
-/**
- * Which programs the owner has to close before these files can come back or be removed. Programs can go on with files
- * that only get their old names back.
- */
+/** Which programs the owner has to close before these files can come back or be removed. */
 async function inUse(
   target: Restorable,
   files: Pick<PlannedFile, 'rel' | 'does'>[],
 ): Promise<InUse | undefined> {
   const found = new Map<string, string[]>();
+  const renamed: string[] = [];
   for (const [rel, way] of await waysBack(target, files))
-    if (typeof way !== 'string') found.set(rel, way.closeFirst);
-  if (!found.size) return undefined;
+    if (typeof way !== 'string') {
+      found.set(rel, way.closeFirst);
+      if (way.knowsOldName) renamed.push(rel);
+    }
+  if (!renamed.length) return summed(found);
   const placeOf = (rel: string) => join(target.folder, rel);
   const missing = files.flatMap(({ rel, does }) => (does === 'remove' || lookAt(placeOf(rel)) ? [] : rel));
   const oldNameOf = await oldNames(target, missing, { known: files.map(({ rel }) => rel) });
-  for (const rel of found.keys()) if (await oldNameOf(placeOf(rel))) found.delete(rel);
+  for (const rel of renamed) if (await oldNameOf(placeOf(rel))) found.delete(rel);
   return summed(found);
 }
 

@@ -81,6 +81,8 @@ interface AfterUndo {
   undo_id?: string;
   /** The agent had moved the file here, and it is back at its old place, `saved_path`. */
   moved_back?: true;
+  /** The file has only got its old name back, so programs can go on with it. */
+  only_renamed?: true;
   /** Other files that the agent has changed, and that stay so. They may only fit its version of this one. */
   changed_together?: Uncovered;
   /** The change was undone in the private copy, but had been brought to the folder, which still has it. */
