@@ -70,8 +70,8 @@ export interface FolderSurvey {
   complete: boolean;
   /** Sorted by their paths. */
   files: SurveyedFile[];
-  /** The `fileId` of each of them. */
-  fileIds: Set<string>;
+  /** Maps the `fileId` of each of them to its path. */
+  fileIds: Map<string, string>;
   /** The folders of repositories: `.git` and the like, and bare repositories, which may have any name. */
   repositories: string[];
   /** The files inside the repositories. */
@@ -188,7 +188,7 @@ export async function survey(
   const found: FolderSurvey = {
     complete: true,
     files: [],
-    fileIds: new Set(),
+    fileIds: new Map(),
     repositories: [],
     history: [],
     links: [],
@@ -315,7 +315,7 @@ async function addOther({ folder, found }: Walk, rel: string, file: Stats, isHis
   const seen = { rel, ...factsOf(file) };
   if (file.isFile()) {
     found[isHistory ? 'history' : 'files'].push(seen);
-    if (!isHistory) found.fileIds.add(fileId(file));
+    if (!isHistory) found.fileIds.set(fileId(file), rel);
   } else if (file.isSymbolicLink()) {
     const target = await readlink(join(folder, rel)).catch(() => '');
     if (target) found.links.push({ ...seen, target });

@@ -17,8 +17,13 @@ export async function otherPlaceOf(
   file: ChangedFile,
   files: ChangedFile[],
 ): Promise<ChangedFile | undefined> {
-  const gone = files.filter((each) => isGone(each) && !each.created && existsSync(contentOf(each)));
-  const present = files.filter((each) => !isGone(each) && existsSync(each.place));
+  const certain = movesAmong(files);
+  if (certain.has(file.id)) return certain.get(file.id);
+  const isLeft = ({ id }: ChangedFile) => !certain.has(id);
+  const gone = files.filter(
+    (each) => isLeft(each) && isGone(each) && !each.created && existsSync(contentOf(each)),
+  );
+  const present = files.filter((each) => isLeft(each) && !isGone(each) && existsSync(each.place));
   const [own, others] = isGone(file) ? [gone, present] : [present, gone];
   const versionsOf = versionsAmong(files);
   const isMoved = (other: ChangedFile) => {
@@ -51,6 +56,25 @@ export async function otherPlaceOf(
   const named = await nearestByName(file, others, ownLike);
   const counterpart = named && (await nearestByName(named, own, othersLike));
   return counterpart?.id === file.id ? named : undefined;
+}
+
+/**
+ * Maps the id of the change at each of the two places of a file that was certainly moved, and not changed since, to the
+ * other change.
+ */
+function movesAmong(files: ChangedFile[]): Map<string, ChangedFile> {
+  const byPlace = new Map(files.flatMap((each) => (each.isBeneath ? [] : [[each.place, each]])));
+  const moves = new Map<string, ChangedFile>();
+  for (const from of files) {
+    if (from.created || !from.movedTo || !existsSync(contentOf(from))) continue;
+    let to = byPlace.get(from.movedTo);
+    // an agent may have moved the file again
+    for (const passed = new Set<ChangedFile>(); to?.movedTo && !passed.has(to); to = byPlace.get(to.movedTo))
+      passed.add(to);
+    if (to && versionAsLeft(to) === lastVersion(from) && existsSync(to.place))
+      moves.set(from.id, to).set(to.id, from);
+  }
+  return moves;
 }
 
 const isGone = ({ left }: ChangedFile) => left === null;

@@ -35,6 +35,8 @@ export interface FileChange {
   rel: string;
   was: FileState;
   now: FileState;
+  /** The new path in the folder if the file was moved. Missing if that isn't certain. */
+  movedTo?: string;
   /** The mode that a new or restored file was given, unless the owner had chosen it. */
   mode?: number;
   /** The path of a copy of the earlier version. */

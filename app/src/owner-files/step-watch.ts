@@ -68,6 +68,7 @@ import {
   type Stored,
   watched,
   MOMENT_MS,
+  movedSince,
   overlapping,
   pointsOf,
   setState,
@@ -501,7 +502,8 @@ async function compareAfterKill(stored: Stored) {
     points: [],
     ...rest,
     files: new Map(files),
-    fileIds: new Set<string>(),
+    fileIds: new Map<string, string>(),
+    places: new Map<string, string>(),
     journals: new Map(journals),
     links: new Map(links),
     furtherNames: new Map(furtherNames),
@@ -569,6 +571,7 @@ async function listFolder(folder: string): Promise<Watched> {
     folder,
     files: await statesOf(folder, files),
     fileIds,
+    places: fileIds,
     seenAt,
     touchedAt: touchedAmong(files),
     journals: await journalsAmong(folder, files),
@@ -674,21 +677,24 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const { remade, repositories } = found;
   const touchedAt = touchedAmong(found.files);
   const changedAt = new Map(found.files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
+  const moved = movedSince(it, found.fileIds);
   changes = changes.map(({ was, now, ...change }) => ({
     ...change,
     was: withChangeTime(was, it.touchedAt.get(change.rel)),
     now: withChangeTime(now, touchedAt.get(change.rel)),
+    ...(!now && moved.has(change.rel) && { movedTo: moved.get(change.rel)! }),
     ...(cutOff.has(change.rel) && now && { replacedAt: changedAt.get(change.rel)! }),
     ...(saved.overwritten.has(change.rel) && !it.missedEnd && { wasSaved: true as const }),
   }));
   const sharedFiles = sharedAmong(found.files);
   const journals = await journalsAmong(it.folder, found.files, it.journals);
   Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, journals, sharedFiles, disks });
-  Object.assign(it, { remade, repositories, ...(begins && { fileIds: found.fileIds }) });
+  Object.assign(it, { remade, repositories, places: found.fileIds });
+  if (begins) it.fileIds = found.fileIds;
   await noteNextChanges(placesOf(it));
-  const moved = await movedByPrograms(it, changes);
-  const unlinked = await unlinkedAmong(it, changes, moved, cutOff);
-  const byOthers = new Set([...moved, ...saved.present.map((rel) => join(it.folder, rel))]);
+  const renamed = await movedByPrograms(it, changes);
+  const unlinked = await unlinkedAmong(it, changes, renamed, cutOff);
+  const byOthers = new Set([...renamed, ...saved.present.map((rel) => join(it.folder, rel))]);
   for (const [rel, path] of unlinked) await coverHeld(holderOf(path), rel);
   const more = {
     ...(made.length && { repositories: made }),

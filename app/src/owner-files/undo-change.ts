@@ -16,7 +16,12 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
-import { ownersWriters, refuseWhileOpen, writersOfDeleted } from '../foundation/programs-using-files.ts';
+import {
+  hasLock,
+  ownersWriters,
+  refuseWhileOpen,
+  writersOfDeleted,
+} from '../foundation/programs-using-files.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { MOST_NAMED, type Uncovered } from '../shared/records/restore.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
@@ -135,16 +140,29 @@ async function undoMove(file: ChangedFile, other: ChangedFile, whose: Whose, how
   const objection = isSure ? undefined : await objectionTo(to, from, whose, how);
   if (objection && to === file) return objection;
   const writers = await ownersWriters([to.place]);
-  if (to === file) refuseWhileOpen(to.place, writers);
-  const goes = !objection && !writers.size;
-  const isOnlyRenamed = goes && to.created && to.byProgram && !(await isDatabase(to.place));
+  const isNew = !objection && to.created && to.byProgram && !(await isDatabase(to.place));
+  // a program can go on with a file that only gets its old name back, if it had opened it by that name
+  const knowsOldName = async () =>
+    hasLock(to.place, from.at) || (await writersOfMoved(0)).some(({ place }) => place === to.place);
+  const isOnlyRenamed =
+    isNew &&
+    (await compareBytes(from.before, to.place)) === 'same' &&
+    (!writers.size || (await knowsOldName()));
+  if (to === file && !isOnlyRenamed) refuseWhileOpen(to.place, writers);
+  const goes = isOnlyRenamed || (!objection && !writers.size);
   const otherOf = ({ place }: ChangedFile) => (isOnlyRenamed ? { other: place } : {});
   const back = await undoOne(from, whose, { ...how, ...otherOf(to) });
   if (!back.ok || !goes) return back;
   const gone = await undoOne(to, whose, { ...how, force: true, ...otherOf(from) });
   if (!gone.ok) return to === file ? gone : back;
   const ways = [...(back.ways ?? []), ...(gone.ways ?? [])];
-  return { ...gone, ...back, ...(to === file && { moved_back: true }), ways };
+  return {
+    ...gone,
+    ...back,
+    ...(to === file && { moved_back: true }),
+    ...(isOnlyRenamed && { only_renamed: true }),
+    ways,
+  };
 }
 
 /** Why a moved file can't just be taken away from its new place. */
@@ -413,7 +431,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId, othe
     const formerPlaces = await placesOfHeld(0);
     if (!was || file.wasOpen || [...formerPlaces.values()].flat().includes(place))
       refuseWhileOpen(place, await writersOfDeleted([place], { formerPlaces }));
-    const moved = was ? [] : await writersOfMoved(0);
+    const moved = was || other ? [] : await writersOfMoved(0);
     refuseWhileOpen(place, new Map(moved.map(({ formerPlace, programs }) => [formerPlace, programs])));
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);

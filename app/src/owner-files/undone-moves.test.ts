@@ -77,6 +77,21 @@ test.each([
   expect(readFolder(folder)).toEqual(owners);
 });
 
+test('of files with the same content, each comes back from where it went', async () => {
+  const owners = {
+    'cache/.htaccess': 'deny all',
+    'bills/.htaccess': 'deny all',
+    'drafts/.htaccess': 'deny all',
+  };
+  const { folder, at } = await makePlace(owners);
+  await agentRuns(folder, 'rm cache/.htaccess; mv bills rechnungen; mv drafts entwuerfe');
+  expect(await undo(talk, at('cache/.htaccess'))).toMatchObject({ ok: true });
+  const names = () => Object.keys(readFolder(folder));
+  expect(names()).toEqual(['cache/.htaccess', 'entwuerfe/.htaccess', 'rechnungen/.htaccess']);
+  expect(await undo(talk, at('bills/.htaccess'))).toMatchObject({ ok: true });
+  expect(names()).toEqual(['bills/.htaccess', 'cache/.htaccess', 'entwuerfe/.htaccess']);
+});
+
 test('a moved file that the owner has changed since stays when the original comes back, and goes only by force', async () => {
   const { folder, at, owners } = await makeInvoices();
   await agentRuns(folder, 'mv Invoices/* Archive');
