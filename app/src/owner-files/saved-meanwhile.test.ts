@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { startAside } from '../../../tests/support/processes.ts';
-import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { agentWrites, makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
@@ -79,6 +79,24 @@ async function saveDuring(
 
 const listed = async () =>
   (await changes(talk)).files.map(({ status, name, others }) => `${status} ${name} ${others}`.trim());
+
+test.runIf(process.platform === 'linux')(
+  'an agent’s change that the owner undoes while a command runs doesn’t come back with a restore',
+  async () => {
+    const place = await makePlace({ page: 'old' });
+    const page = place.at('page');
+    async function save(saved: () => string[]) {
+      await agentWrites(page, 'by Maya');
+      fillFolder(place.folder, { page: 'by Maya and the owner' });
+      await expect.poll(saved).toEqual(['page']);
+      expect(await undo(talk, page, { force: true })).toMatchObject({ ok: true });
+    }
+    await saveDuring('WAIT', place, save, []);
+    const [point] = await list();
+    await restore(point!.id);
+    expect(readFolder(place.folder)).toEqual({ page: 'old' });
+  },
+);
 
 test.runIf(process.platform === 'linux')(
   'what the owner saves while a command works on the same files comes back',

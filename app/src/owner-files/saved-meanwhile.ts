@@ -222,11 +222,7 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
   }
 
   async function forget(rel: string) {
-    const saved = it.saved.get(rel);
-    if (!saved) return;
-    it.saved.delete(rel);
-    await drop(it, saved);
-    noteSaved();
+    if (await forgetSaved(it, rel)) noteSaved();
   }
 
   async function begin() {
@@ -297,6 +293,14 @@ async function drop(it: Watched, { state, path }: Saved) {
   if (file) return file.close();
   it.keptBytes -= state?.size ?? 0;
   await rm(path, { force: true });
+}
+
+/** Drops the copy of a file that no program of an agent has overwritten or deleted. Returns whether there was one. */
+export async function forgetSaved(it: Watched, rel: string): Promise<boolean> {
+  const saved = it.saved.get(rel);
+  it.saved.delete(rel);
+  if (saved) await drop(it, saved);
+  return saved !== undefined;
 }
 
 /** Files that somebody else has saved while agents' programs ran. */

@@ -61,7 +61,7 @@ import {
 import { coverHeld } from './point-copies.ts';
 import { holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
 import { followSaving } from './saved-elsewhere.ts';
-import { endKeeping, keepSaved, noteOverwritten } from './saved-meanwhile.ts';
+import { endKeeping, forgetSaved, keepSaved, noteOverwritten } from './saved-meanwhile.ts';
 import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
 import {
   type Step,
@@ -372,6 +372,7 @@ export async function sawWrite(place: string) {
     const state = await stateNow(place);
     setState(it.files, rel, state);
     it.written.set(rel, state);
+    await forgetSaved(it, rel);
     storeWatchSoon(it);
   }
 }
