@@ -165,21 +165,29 @@ function holdingAsSaved({ point, folder }: Saved) {
 
 async function setPermissions(path: string, wanted: SurveyedFolder, { folder_attributes }: Checkpoint) {
   const present = folder_attributes && (await attributesOf([path])).get(path);
-  const saved = noted(folder_attributes, wanted.rel);
-  if (!holdsAttributes(present, saved)) await giveAttributes(path, saved ?? {});
-  await giveTo(path, wanted, saved, async (mode) => {
+  const attributes = isStillThere(wanted, await lstat(path)) ? present : noted(folder_attributes, wanted.rel);
+  if (!holdsAttributes(present, attributes)) await giveAttributes(path, attributes ?? {});
+  await giveTo(path, wanted, attributes, async (mode) => {
     const known = opened.get(path);
     if (known) known.mode = mode;
     else await chmod(path, mode);
   });
 }
 
-/** Returns a test: whether a folder has the access lists and tags that were saved. */
+/**
+ * Whether this is the saved folder itself and not another one that was made in its place. It keeps its access lists and
+ * tags: the owner may have let others in since, and nothing tells who has changed these.
+ */
+const isStillThere = ({ inode }: SurveyedFolder, present: Stats) => inode === present.ino;
+
+/** Returns a test: whether a folder has the access lists and tags that a restore would give it. */
 async function markedAsSaved({ point, folder }: Saved) {
   const { folders = [], folder_attributes: saved } = point;
   const present = saved && (await attributesOf(folders.map(({ rel }) => join(folder, rel))));
   return (owned: SurveyedFolder, now: Stats) =>
-    !saved || isMarkedSo(owned, now, noted(saved, owned.rel), present?.get(join(folder, owned.rel)));
+    !saved ||
+    isStillThere(owned, now) ||
+    isMarkedSo(owned, now, noted(saved, owned.rel), present?.get(join(folder, owned.rel)));
 }
 
 const isAlike = (path: string, present: Stats, saved: SurveyedFolder) =>

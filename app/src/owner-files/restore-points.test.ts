@@ -338,6 +338,8 @@ test('a file keeps its tags when it is edited, and gets them back when it was de
   computer.file('kept', 'old');
   await atomicWrite(at('a'), 'edited', { overwrite: true, kept: computer.at('kept') });
   expect([readFileSync(at('a'), 'utf8'), await tagsNow()]).toEqual(['edited', tags]);
+  await giveAttributes(at('team'), { 'user.note': '00' }); // as the owner may have done since
+  expect(await points.preview(id)).toMatchObject({ files: [{ rel: 'a' }] });
   for (const name of ['a', 'team']) rmSync(at(name), { recursive: true });
   await restore(id);
   expect([readFileSync(at('a'), 'utf8'), await tagsNow(), await tagsNow('team')]).toEqual([
