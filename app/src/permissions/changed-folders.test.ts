@@ -124,6 +124,28 @@ onUnix('a command that searches the home folder may change all folders there', (
   expect(foldersChangedBy('cp a ~', at('Shop'))).not.toContain(at('Photos'));
 });
 
+onUnix.each([
+  ['tar xzf backup.tgz', true],
+  ['unzip -o Accounts/all.zip', true],
+  ['python3 -c "import shutil; shutil.unpack_archive(\'a.zip\')"', true],
+  ['cp -r /tmp/unpacked/. .', true],
+  ['rsync -a /tmp/unpacked/ ~/', true],
+  ["grep -rl Accounts ~ --include='*.txt' | xargs sed -i s/a/b/", true],
+  ["find . -name '*.txt' | while read -r f; do sed -i s/a/b/ $f; done", true],
+  ['sed -i s/a/b/ **/*.txt', true],
+  ["python3 -c \"[p.unlink() for p in Path('.').rglob('a*')]\"", true],
+  ['python3 resize.py Photos', true],
+  ["awk -i inplace 'NR < 2' Photos/*.txt", true],
+  ['cd Shop && tar xzf ../backup.tgz', false],
+  ['tar czf all.tgz Accounts', false],
+  ['ls ~; cd ~; cp /tmp/a .; mv /tmp/b ~', false],
+  ['export PATH="$HOME/.local/bin:$PATH"; python3 ./tool.py > ./list', false],
+  ['python3 resize.py Accounts/a.jpg', false],
+])('in the home folder, "%s" may change the photos: %s', (command, mayChange) => {
+  const { at } = ownersFolders();
+  expect(foldersChangedBy(command, at('')).includes(at('Photos'))).toBe(mayChange);
+});
+
 onUnix('what a program only reads need not be saved', () => {
   const { at } = ownersFolders();
   const command = `pdftotext ../Photos/a.jpg && cp ../Photos/a.jpg . && unzip ../Photos/a.jpg;

@@ -2,7 +2,7 @@
 // runs. Leaves out folders that are only read: "ls ../photos" must not wait for a copy of all photos.
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join, sep } from 'node:path';
+import { dirname, join, resolve, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { entriesOf } from '../foundation/folder-entries.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
@@ -31,12 +31,11 @@ const READ_FIRST = programs('rsync rclone unzip unrar pdftotext pdftoppm tessera
 const CHANGES_ALL = /^(--remove-s.*|bisync|move(to)?|delete(file)?|purge|dedupe|rmdirs?)$/;
 /** Options of these programs that name where they write: "cp -t", "unzip -d". */
 const NAMES_PLACE = /^(-[dt]|--target-directory)$/;
-/** "sed" only reads without this option. */
-const IN_PLACE = /^(-\w*i|--in-place)/;
+/** These programs only read without such an option: "sed -i", "awk -i inplace". */
+const MAY_CHANGE = programs('sed awk gawk');
+const IN_PLACE = /^(-\w*i|--in-?place)/;
 /** Commands that usually change nothing. */
-const CHANGE_NOTHING = programs(
-  'cd chdir pushd popd export set test [ true sleep date exit wait read type awk gawk',
-);
+const CHANGE_NOTHING = programs('cd chdir pushd popd export set test [ true sleep date exit wait read type');
 /** Programs that change a whole repository, whichever of its folders they are started in. */
 const CHANGE_REPOSITORY = programs('git hg svn fossil bzr brz jj');
 /** The name of an option before its value: "make -C../shop", "npm --prefix=../shop". */
@@ -49,7 +48,15 @@ const VARIABLE = /\$(\(|\{?(?!HOME\b)\w)/;
 const SPEAKS_OF_HOME =
   /home(dir)?\(|expanduser|HOME['"\]]|(~|\$\{?HOME\}?)(?![\\/]\w)|(^|[;&|\n])\s*cd\s*([;&|\n])/;
 /** How a command goes through folders whose names it doesn't know: "find ~ -name", `Path.home().rglob(…)`. */
-const SEARCHES = /\bfind\b|glob|walk|\*[*/]/i;
+const SEARCHES = /(^|[^.\w])find\b|glob|walk|\*[*/]/i;
+/** How a command names the home folder as a whole: "grep -rl x ~", or "find ." if it works there. */
+const WHOLE_HOME = /(?<![^\s'"(=])(~|\$\{?HOME\}?)[\\/]?(?![^\s'");&|])/;
+const WHOLE_FOLDER = /(?<![^\s'"(])\.[\\/]?(?![^\s'");&|])/;
+/** Commands that leave the folders in a folder alone which they are given. */
+const LEAVES_FOLDERS = /\b(cd|ls|du|df|mv|cp(?!\s+-[-\w]*[ar]))\s[^;&|\n]*/gi;
+/** How a command unpacks an archive, perhaps into folders that only the archive names. */
+const UNPACKS =
+  /tar\s+(-\S+\s+)*-{0,2}\w*x|\bunzip\s+(?!-[lptvz])|\b(7z\w*|unrar)\s+[xe]\b|\bunar\b|\bcpio\b|extractall|unpack/i;
 /** Stands for what "xargs" gets from earlier commands, like a variable. */
 const INPUT = '$()';
 const WORKING_FOLDER = /^\$(PWD|\{PWD\})(?=[\\/])/;
@@ -65,7 +72,7 @@ export function foldersChangedIn({ command, cwd = '', dirs = [], works_in = [] }
   if (command === undefined) return [...dirs, ...works_in];
   const found = [command, ...shellScripts(command, cwd)].flatMap((text) => foldersChangedBy(text, cwd));
   const scripts = found.length ? scriptTexts(command, cwd).filter((text) => CODE_WRITES.test(text)) : [];
-  return [...new Set([...found, ...scripts.flatMap(namedAtHome)])];
+  return [...new Set([...found, ...scripts.flatMap((text) => changedAtHome(text, foldersOf(command, cwd)))])];
 }
 
 /**
@@ -102,7 +109,7 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
   const places = [
     ...withFitting(placesIn(entered.slice(-1), names)),
     ...withFitting(placesIn(entered, names)).filter((place) => !isAround(place)),
-    ...(changing.length ? [...entered.filter(isFolder), ...namedAtHome(command)] : []),
+    ...(changing.length ? [...entered.filter(isFolder), ...changedAtHome(command, entered)] : []),
   ];
   const folders = new Set(
     places
@@ -142,15 +149,19 @@ function placesInCode(code: string): string[] {
 }
 
 /**
- * The folders in the home folder that a command names, if it also speaks of home: "Path.home() / 'Downloads'". If it names
- * none but searches there, all that aren't hidden.
+ * The folders in the home folder that a command names, if it works there or speaks of it: "Path.home() / 'Downloads'". All
+ * that aren't hidden if it may change any of them.
  */
-function namedAtHome(text: string): string[] {
-  if (!SPEAKS_OF_HOME.test(text)) return [];
+function changedAtHome(text: string, entered: Iterable<string>): string[] {
+  const worksThere = resolve([...entered].at(-1) ?? '') === homedir();
+  if (!worksThere && !SPEAKS_OF_HOME.test(text)) return [];
   const words = new Set(text.split(/[^\p{L}\p{N}_.-]+/u));
   const visible = entriesOf(homedir()).filter(({ name }) => !name.startsWith('.'));
   const named = visible.filter(({ name }) => words.has(name));
-  const meant = !named.length && SEARCHES.test(text) ? visible : named;
+  const given = text.replace(LEAVES_FOLDERS, '');
+  const isWhole = WHOLE_HOME.test(given) || (worksThere && WHOLE_FOLDER.test(given));
+  const mayBeAny = isWhole || UNPACKS.test(text) || (!named.length && SEARCHES.test(text));
+  const meant = mayBeAny ? visible : named;
   return meant.map(({ name }) => join(homedir(), name)).filter(isFolder);
 }
 
@@ -174,8 +185,8 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
   const [program, option, , ...rest] = words;
   if (!program) return true;
   const name = programName(program.text);
-  if (CHANGE_NOTHING.has(name) || (name === 'sed' && !words.some(({ text }) => IN_PLACE.test(text))))
-    return true;
+  if (CHANGE_NOTHING.has(name)) return true;
+  if (MAY_CHANGE.has(name) && !words.some(({ text }) => IN_PLACE.test(text))) return true;
   // `commandsIn` lists the line after "sh -c" as a command of its own, which is checked by itself
   if (SHELLS.has(name) && /^-\w*c$/.test(option?.text ?? '')) return true;
   if (name === 'find' && /^-(exec|ok)/.test(words.at(-1)?.text ?? ''))
