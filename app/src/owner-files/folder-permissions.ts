@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { chmod, entriesOf, lstat, mkdir, stat, utimes } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, holdsAttributes } from '../foundation/file-attributes.ts';
 import { errorCode, isFolder, isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { isSameTime, repositoryAmong, type SurveyedFolder } from './folder-survey.ts';
+import { isAfter, isSameTime, repositoryAmong, type SurveyedFolder } from './folder-survey.ts';
 import { giveTo, isMarkedSo, isOwnedSo } from './other-owners.ts';
 import { noted, savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
 import { isSameState } from './step-changes.ts';
@@ -163,9 +163,12 @@ function holdingAsSaved({ point, folder }: Saved) {
   };
 }
 
-async function setPermissions(path: string, wanted: SurveyedFolder, { folder_attributes }: Checkpoint) {
+async function setPermissions(path: string, wanted: SurveyedFolder, point: Checkpoint) {
+  const { folder_attributes } = point;
   const present = folder_attributes && (await attributesOf([path])).get(path);
-  const attributes = isStillThere(wanted, await lstat(path)) ? present : noted(folder_attributes, wanted.rel);
+  const attributes = isStillThere(wanted, await lstat(path), point)
+    ? present
+    : noted(folder_attributes, wanted.rel);
   if (!holdsAttributes(present, attributes)) await giveAttributes(path, attributes ?? {});
   await giveTo(path, wanted, attributes, async (mode) => {
     const known = opened.get(path);
@@ -178,7 +181,8 @@ async function setPermissions(path: string, wanted: SurveyedFolder, { folder_att
  * Whether this is the saved folder itself and not another one that was made in its place. It keeps its access lists and
  * tags: the owner may have let others in since, and nothing tells who has changed these.
  */
-const isStillThere = ({ inode }: SurveyedFolder, present: Stats) => inode === present.ino;
+const isStillThere = ({ inode }: SurveyedFolder, { ino, birthtimeMs }: Stats, { at_ms }: Checkpoint) =>
+  inode === ino && !isAfter(birthtimeMs, at_ms); // a new folder may get the number of a deleted one
 
 /** Returns a test: whether a folder has the access lists and tags that a restore would give it. */
 async function markedAsSaved({ point, folder }: Saved) {
@@ -186,7 +190,7 @@ async function markedAsSaved({ point, folder }: Saved) {
   const present = saved && (await attributesOf(folders.map(({ rel }) => join(folder, rel))));
   return (owned: SurveyedFolder, now: Stats) =>
     !saved ||
-    isStillThere(owned, now) ||
+    isStillThere(owned, now, point) ||
     isMarkedSo(owned, now, noted(saved, owned.rel), present?.get(join(folder, owned.rel)));
 }
 
