@@ -11,68 +11,66 @@ import { stateNow } from './step-changes.ts';
 
 /**
  * Returns the change at the other place of a moved file; undefined if no agent has moved it. `files` are all changes of
- * the conversation. Of several files with the same content, each belongs to one other.
+ * the conversation. Of several files with the same content, each belongs to one other. If the file is gone, the other
+ * one goes with an undo, so it has to be the very same file; for a new file, the likeliest old place is found.
  */
 export async function otherPlaceOf(
   file: ChangedFile,
   files: ChangedFile[],
 ): Promise<ChangedFile | undefined> {
   const certain = movesAmong(files);
-  if (certain.has(file.id)) return certain.get(file.id);
+  if (certain.has(file.id) || isGone(file)) return certain.get(file.id);
   const isLeft = ({ id }: ChangedFile) => !certain.has(id);
   const gone = files.filter(
     (each) => isLeft(each) && isGone(each) && !each.created && existsSync(contentOf(each)),
   );
   const present = files.filter((each) => isLeft(each) && !isGone(each) && existsSync(each.place));
-  const [own, others] = isGone(file) ? [gone, present] : [present, gone];
-  const versionsOf = versionsAmong(files);
-  const isMoved = (other: ChangedFile) => {
-    const [from, to] = isGone(file) ? [file, other] : [other, file];
-    return versionsOf(to).has(lastVersion(from));
-  };
   const digestOf = digestsOnce();
-  const [ownLike, othersLike] = [await likeAmong(own, digestOf), await likeAmong(others, digestOf)];
-  const same = pairOf(file, await ownLike(file), await othersLike(file));
-  // an agent may have made a copy long before it deleted the file: then the copy stays when the file comes back
-  if (same) return !isGone(file) || same.at === file.at || isMoved(same) ? same : undefined;
+  const [presentLike, goneLike] = [await likeAmong(present, digestOf), await likeAmong(gone, digestOf)];
+  const same = pairOf(file, await presentLike(file), await goneLike(file));
+  if (same) return same;
 
   async function onlyOne(some: ChangedFile[]): Promise<ChangedFile | undefined> {
     const named = some.filter((other) => hasSameName(file, other));
     const left: ChangedFile[] = [];
-    for (const other of named.length ? named : some) if (!(await ownLike(other)).length) left.push(other);
+    for (const other of named.length ? named : some) if (!(await presentLike(other)).length) left.push(other);
     return left.length === 1 ? left[0] : undefined;
   }
   /** Whether the two only have the same size and time, as scans from one archive do: their contents differ. */
-  async function isAlikeOnly(other: ChangedFile): Promise<boolean> {
-    const [from, to] = isGone(file) ? [file, other] : [other, file];
+  async function isAlikeOnly(from: ChangedFile): Promise<boolean> {
     const copied = await stateNow(contentOf(from)); // the copy may be of an earlier version, the owner's
     const isLast = copied !== null && versionOf(copied) === lastVersion(from);
-    return isLast && versionAsLeft(to) === lastVersion(from) && (await isAsLeft(to));
+    return isLast && versionAsLeft(file) === lastVersion(from) && (await isAsLeft(file));
   }
+  const versions = versionsAmong(files)(file);
   const candidates: ChangedFile[] = [];
-  for (const other of others) if (isMoved(other) && !(await isAlikeOnly(other))) candidates.push(other);
+  for (const from of gone)
+    if (versions.has(lastVersion(from)) && !(await isAlikeOnly(from))) candidates.push(from);
   const moved = await onlyOne(candidates);
   if (moved || !isOfCommand(file, file.at)) return moved;
-  const named = await nearestByName(file, others, ownLike);
-  const counterpart = named && (await nearestByName(named, own, othersLike));
+  const named = await nearestByName(file, gone, presentLike);
+  const counterpart = named && (await nearestByName(named, present, goneLike));
   return counterpart?.id === file.id ? named : undefined;
 }
 
 /**
- * Maps the id of the change at each of the two places of a file that was certainly moved, and not changed since, to the
- * other change.
+ * Maps the id of the change at each of the two places of a file that was certainly moved to the other change. An agent may
+ * have changed the file since, but not put another one in its place.
  */
 function movesAmong(files: ChangedFile[]): Map<string, ChangedFile> {
   const byPlace = new Map(files.flatMap((each) => (each.isBeneath ? [] : [[each.place, each]])));
   const moves = new Map<string, ChangedFile>();
-  for (const from of files) {
+  for (const from of files.toSorted((a, b) => a.at - b.at)) {
     if (from.created || !from.movedTo || !existsSync(contentOf(from))) continue;
     let to = byPlace.get(from.movedTo);
     // an agent may have moved the file again
     for (const passed = new Set<ChangedFile>(); to?.movedTo && !passed.has(to); to = byPlace.get(to.movedTo))
       passed.add(to);
-    if (to && versionAsLeft(to) === lastVersion(from) && existsSync(to.place))
-      moves.set(from.id, to).set(to.id, from);
+    const isSame =
+      to && (versionAsLeft(to) === lastVersion(from) || (to.created && !to.versions.includes(null)));
+    if (!to || !isSame || !existsSync(to.place)) continue;
+    moves.delete(moves.get(to.id)?.id ?? ''); // it was moved away from there before this one came
+    moves.set(from.id, to).set(to.id, from);
   }
   return moves;
 }

@@ -37,15 +37,6 @@ test.each([
   ['moved them', 'mv Invoices/* Archive'],
   ['given them other names', 'mv Invoices/Jun.txt Archive/2.txt; mv Invoices/May.txt Archive/1.txt'],
   ['moved and changed them', 'mv Invoices/* Archive; for a in Archive/[JM]*; do echo Paid >> $a; done'],
-  [
-    'moved them and changed every line',
-    'mv Invoices/* Archive; for a in Archive/[JM]*; do gzip <$a >x; mv x $a; done',
-  ],
-  [
-    'put a date into their names and changed every line',
-    'for a in May Jun; do tr a-z A-Z <Invoices/$a.txt >"Archive/2026 $a.txt"; done; rm Invoices/*',
-  ],
-  ['copied them and deleted the originals', 'cp Invoices/* Archive; rm Invoices/*'],
   ['put one of them in the place of another file', 'mv Invoices/May.txt Archive/list.txt'],
 ])('a file is at its old place again, and only there, if an agent has %s', async (_, command) => {
   const { folder, at, owners, state } = await makeInvoices();
@@ -76,6 +67,30 @@ test.each([
     expect(await undo(talk, file.id)).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual(owners);
 });
+
+test.each([
+  [
+    'moved them and changed every line',
+    'mv Invoices/* Archive; for a in Archive/[JM]*; do gzip <$a >x; mv x $a; done',
+  ],
+  [
+    'put a date into their names and changed every line',
+    'for a in May Jun; do tr a-z A-Z <Invoices/$a.txt >"Archive/2026 $a.txt"; done; rm Invoices/*',
+  ],
+  ['copied them and deleted the originals', 'cp Invoices/* Archive; rm Invoices/*'],
+])(
+  'a deleted file comes back, and others that an agent has made stay, if it may have %s',
+  async (_, command) => {
+    const { folder, at, owners, state } = await makeInvoices();
+    await agentRuns(folder, command);
+    const before = await state();
+    expect(await undo(talk, at('Invoices/May.txt'))).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ ...before.files, 'Invoices/May.txt': invoice('May') });
+    for (const name of Object.keys(before.files).filter((each) => !(each in owners)))
+      expect(await undo(talk, at(name))).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual(owners);
+  },
+);
 
 test('of files with the same content, each comes back from where it went', async () => {
   const owners = {
