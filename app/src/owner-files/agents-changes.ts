@@ -1,5 +1,5 @@
 /** What agents' programs have made, moved and deleted. */
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { lookAt, lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
@@ -140,29 +140,39 @@ export async function movedFromUnsaved(
 }
 
 /**
- * Returns a function that finds where a file was that has only been moved since the time `since`, if that was one of the
- * places `gone`. It returns each of them only once.
+ * Maps the places of files that have only been moved since the time `since` to those where they were then. A file that has
+ * changed too isn't what was there.
  */
-export async function formerPlaces(since: number, gone: string[]) {
-  const byVersion = new Map<string, string[]>();
-  const isGone = new Set(gone);
-  for (const { folder, files } of gone.length ? await changesSince(since, () => true) : [])
-    for (const { rel, was, now } of files) {
+export async function formerPlaces(since: number): Promise<Map<string, string>> {
+  const former = new Map<string, string>();
+  const first = new Map<string, FileState>();
+  const states = new Map<string, FileState>();
+  /** The files that are on their way to a place: one comparison may be recorded in several parts. */
+  const arriving = new Map<string, { from: string; state: FileState }>();
+  for (const { folder, files } of await changesSince(since, () => true)) {
+    const isFresh = ({ rel, now }: FileChange) => {
+      const known = states.get(join(folder, rel));
+      return known === undefined || !isSameState(known, now); // if one work folder lies inside another, both record it
+    };
+    const fresh = files.filter(isFresh);
+    for (const { rel, was, now, movedTo } of fresh) {
       const place = join(folder, rel);
-      const isFirst = isGone.delete(place); // if it was changed before it was moved, it isn't what was there
-      if (isFirst && was && !now)
-        byVersion.set(versionOf(was), [...(byVersion.get(versionOf(was)) ?? []), place]);
+      const from = states.has(place) ? former.get(place) : place;
+      if (movedTo && from) arriving.set(join(folder, movedTo), { from, state: was });
+      if (!now) former.delete(place);
+      if (!first.has(place)) first.set(place, was);
+      states.set(place, now);
     }
-  return (place: string): string | undefined => {
-    const present = byVersion.size ? lookAt(place) : undefined;
-    const alike = (present?.isFile() && byVersion.get(versionOf(present))) || [];
-    const named = alike.filter((other) => basename(other) === basename(place));
-    // files that a program has made at the same moment may have the same size and time
-    const [former, ...others] = named.length ? named : alike;
-    if (!former || others.length) return undefined;
-    alike.splice(alike.indexOf(former), 1);
-    return former;
-  };
+    for (const place of new Set([...fresh.map(({ rel }) => join(folder, rel)), ...arriving.keys()])) {
+      const [come, now] = [arriving.get(place), states.get(place)];
+      if (!now) continue;
+      if (come && isSameState(come.state, now)) former.set(place, come.from);
+      else if (isSameState(first.get(place) ?? null, now)) former.set(place, place);
+      else former.delete(place);
+      arriving.delete(place);
+    }
+  }
+  return former;
 }
 
 /**

@@ -315,7 +315,7 @@ async function bringOne(
   const isNew = change.list === 'bring' && change.inFolder === undefined;
   const renamed = isOne || former?.stays ? undefined : former?.removal;
   if (isNew) {
-    await makeFoldersLike(copy.path, folder, dirname(change.rel));
+    await makeFoldersLike(copy.path, folder, dirname(change.rel), former && dirname(former.removal.rel));
     // noted as an agent's change: the file keeps its old time, by which a later restore would take it for the owner's
     // own file. The conversation isn't named, because its changes are listed where it made them: in the copy
     const state = await stateNow(source);
@@ -338,16 +338,23 @@ async function isNoNewer(source: string, target: string): Promise<boolean> {
   return present !== undefined && (made.mtimeMs < present.mtimeMs || isSameTime(made, present));
 }
 
-/** Makes the missing folders of a path with the modes that they have in the copy. */
-async function makeFoldersLike(copy: string, folder: string, rel: string) {
+/**
+ * Makes the missing folders of a path with the modes that they have in the copy; or for a renamed file, whose folder was
+ * `former`, like the folders in which it was: a web server, for example, may be allowed to read these.
+ */
+async function makeFoldersLike(copy: string, folder: string, rel: string, former?: string) {
   const path = join(folder, rel);
   if (await isThere(path)) return;
-  await makeFoldersLike(copy, folder, dirname(rel));
-  await mkdir(path, { mode: 0o700 });
-  const { mode } = await stat(join(copy, rel));
-  // a folder that several people share passes its group on to new folders. The copy's folders lack this setting
-  const shared = (await stat(path)).mode & PASSES_GROUP_ON;
-  await chmod(path, (mode & 0o7777) | shared).catch(() => {}); // fails on memory sticks, which have no modes
+  await makeFoldersLike(copy, folder, dirname(rel), former && dirname(former));
+  const model = former === undefined ? join(copy, rel) : join(folder, former);
+  async function make() {
+    await mkdir(path, { mode: 0o700 });
+    const { mode } = await stat(model);
+    // a folder that several people share passes its group on to new folders. The copy's folders lack this setting
+    const shared = (await stat(path)).mode & PASSES_GROUP_ON;
+    await chmod(path, (mode & 0o7777) | shared).catch(() => {}); // fails on memory sticks, which have no modes
+  }
+  await (former === undefined ? make() : sharedAsBefore(path, make, model));
 }
 
 /** A changed file's path in the owner's folder. Throws if it may not be changed, or has changed meanwhile. */

@@ -538,24 +538,24 @@ test('a film comes back too; a link and a repository are named at closing, and d
   expect([existsSync(path), placeOf(talk)?.copy]).toEqual([false, undefined]);
 });
 
-test('what comes back into a folder that several people share stays shared, and pictures keep their tags', async (context) => {
-  const { folder, at } = await makePlace({ poster: '', 'IMG_1.jpg': 'oven', menu: 'old' });
+test('what comes back into a folder that several people share stays shared, and pictures and folders keep their tags', async (context) => {
+  const { folder, at } = await makePlace({ poster: '', 'img/1.jpg': 'oven', menu: 'old' });
   truncateSync(at('poster'), LARGE);
   const tags = { 'user.note': '6869' };
-  for (const name of ['poster', 'IMG_1.jpg', 'menu']) await giveAttributes(at(name), tags);
+  for (const name of ['poster', 'img/1.jpg', 'img', 'menu']) await giveAttributes(at(name), tags);
   if (!(await attributesOf([at('poster')])).size) return context.skip(); // not every disk supports tags
   chmodSync(folder, 0o2770);
-  const { ino } = statSync(at('IMG_1.jpg'));
+  const { ino } = statSync(at('img/1.jpg'));
   const { path } = await openCopy(talk);
   fillFolder(path, { 'export/web/small': 'small', menu: 'new' });
   truncateSync(join(path, 'poster'), LARGE + 1);
-  renameSync(join(path, 'IMG_1.jpg'), join(path, 'oven.jpg'));
+  renameSync(join(path, 'img'), join(path, 'photos'));
   expect(await bringBack(talk)).toMatchObject({
-    done: ['export/web/small', 'menu', 'oven.jpg', 'poster', 'IMG_1.jpg'],
+    done: ['export/web/small', 'menu', 'photos/1.jpg', 'poster', 'img/1.jpg'],
   });
-  const tagged = [at('menu'), at('poster'), at('oven.jpg')];
-  expect([...(await attributesOf(tagged)).values()]).toEqual([tags, tags, tags]);
-  expect(statSync(at('oven.jpg')).ino).toBe(ino); // photo programs follow renamings
+  const tagged = ['menu', 'poster', 'photos', 'photos/1.jpg'].map(at);
+  expect([...(await attributesOf(tagged)).values()]).toEqual(tagged.map(() => tags));
+  expect(statSync(at('photos/1.jpg')).ino).toBe(ino); // photo programs follow renamings
   // new files in these folders get the group of the shared folder, not the owner's own
   expect(['export', 'export/web'].map((name) => statSync(at(name)).mode & 0o2000)).toEqual([0o2000, 0o2000]);
 });

@@ -228,10 +228,9 @@ test('a film too large to save stays when the agent has moved it; such a databas
   expect([await stateNow(at('film')), await stateNow(at('films'))].map(isUnsaved)).toEqual([true, false]);
   const plan = await planOf(await newest());
   expect(plan.map(({ does, rel, yours = '' }) => [does, rel, yours].join(' ').trim())).toEqual([
-    'remove film',
+    'remove film maybe',
     'remove films',
     'recreate list',
-    'recreate raw/film',
   ]);
   expect(await undo(talk, at('film'))).toEqual({ ok: false, reason: 'nothing_to_undo' });
   expect(await undo(talk, at('films'))).toMatchObject({ ok: true });

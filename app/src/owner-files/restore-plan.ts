@@ -143,10 +143,8 @@ export async function planRestore(
   );
   const begunAnew = new Set(besides.flatMap(({ rel, isBegunAnew }) => (isBegunAnew ? rel : [])));
   const isOnlyOne = await movedFromUnsaved(point.at_ms, folder);
-  const formerOf = await formerPlaces(
-    point.at_ms,
-    lost.flatMap((rel) => (lookAt(join(folder, rel)) ? [] : join(folder, rel))),
-  );
+  const missing = new Set(lost.filter((rel) => !lookAt(join(folder, rel))).map((rel) => join(folder, rel)));
+  const former = missing.size ? await formerPlaces(point.at_ms) : new Map<string, string>();
   /** Files that the restore point doesn't hold, but that are still in the folder under other names. */
   const renamed: PlannedFile[] = [];
   async function compare(copy: string, place: string) {
@@ -204,12 +202,13 @@ export async function planRestore(
     const mode = isSaved.has(rel) && !marked.has(rel) ? await owners.ownMode(place, saved) : undefined;
     if (mode !== undefined) ownModes.set(rel, mode);
     const isNew = !yours && does === 'remove' && !furtherNames.has(rel);
-    const former = isNew && isAlone && !(await isDatabase(place)) ? formerOf(place) : undefined;
-    if (former) {
-      newer.set(pathBelow(folder, former), place);
-      renamed.push({ rel: pathBelow(folder, former), does: 'recreate', seen: '' });
+    const was = former.get(place) ?? '';
+    const isRenamed = isNew && isAlone && missing.has(was) && !(await isDatabase(place));
+    if (isRenamed) {
+      newer.set(pathBelow(folder, was), place);
+      renamed.push({ rel: pathBelow(folder, was), does: 'recreate', seen: '' });
     }
-    const isDoubtful = isNew && !former && (await isOnlyOne(place));
+    const isDoubtful = isNew && !isRenamed && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe', isNeeded: true } : yours && { yours }) };
   });
   await markDeleted(target, files, owners);

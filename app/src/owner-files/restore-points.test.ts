@@ -180,7 +180,7 @@ test('a renamed file goes back to its name, and one that only looks like it stay
   const before = readFolder(folder);
 
   const { undo_point } = await restore(id);
-  expect([readFolder(folder), trashed()]).toEqual([{ ...saved, ...movedIn }, ['log.1']]);
+  expect([readFolder(folder), trashed()]).toEqual([{ ...saved, ...movedIn }, ['b', 'log.1']]);
   await restore(undo_point);
   expect(readFolder(folder)).toEqual(before);
 });

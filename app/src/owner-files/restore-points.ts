@@ -232,7 +232,7 @@ async function inUse(
   const placeOf = (rel: string) => join(target.folder, rel);
   const missing = files.flatMap(({ rel, does }) => (does === 'remove' || lookAt(placeOf(rel)) ? [] : rel));
   const oldNameOf = await oldNames(target, missing, { known: files.map(({ rel }) => rel) });
-  for (const rel of renamed) if (await oldNameOf(placeOf(rel))) found.delete(rel);
+  for (const rel of renamed) if (await oldNameOf(rel)) found.delete(rel);
   return summed(found);
 }
 

@@ -10,7 +10,7 @@ import type { FolderIdentity } from './deleted-folder.ts';
 import type { FurtherNames } from './joined-files.ts';
 import type { Marks } from './marks.ts';
 import type { Journal, Journals } from './old-journals.ts';
-import type { FileState } from './step-changes.ts';
+import { isSameState, type FileState } from './step-changes.ts';
 
 /** During a command shorter than this, changes by the owner are unlikely. */
 export const MOMENT_MS = 2000;
@@ -200,13 +200,19 @@ export const overlapping = (folder: string): Watched[] =>
  * Maps the old paths of files that were moved since the last comparison to their new ones: a file keeps its id. `now` has
  * the present paths by these ids.
  */
-export function movedSince({ folder, places, seenAt }: Watched, now: Watched['places']): Map<string, string> {
+export function movedSince(
+  { folder, files, places, seenAt }: Watched,
+  now: Watched['places'],
+): Map<string, string> {
   const moved = new Map<string, string>();
   for (const [id, rel] of places) {
     const to = now.get(id) ?? rel;
-    // a new file may have got the id of a deleted one
-    const { birthtimeMs = 0 } = (to !== rel && lookAt(join(folder, to))) || {};
-    if (birthtimeMs > 0 && birthtimeMs < seenAt) moved.set(rel, to);
+    const found = to === rel ? undefined : lookAt(join(folder, to));
+    // A new file may have got the id of a deleted one. Some disks don't tell when a file was made
+    const isOld = found?.birthtimeMs
+      ? found.birthtimeMs < seenAt
+      : isSameState(files.get(rel) ?? null, found ?? null);
+    if (found && isOld) moved.set(rel, to);
   }
   return moved;
 }
