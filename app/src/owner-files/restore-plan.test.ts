@@ -1353,6 +1353,7 @@ test('tags that an agent has changed come back and go again, but not those of th
   expect(await tags()).toEqual(['00', '00', '01']);
 
   await agentRuns(() => writeFileSync(at('a.jpg'), 'smaller'));
+  await sleep(50); // the disk's clock may lag behind by some milliseconds
   await giveAttributes(photos[0]!, { 'user.xdg.tags': '02' });
   await restore(await newest(), await planOf(await newest()));
   expect([readFileSync(at('a.jpg'), 'utf8'), await tags()]).toEqual(['a', ['02', '00', '01']]);
