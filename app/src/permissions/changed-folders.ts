@@ -44,6 +44,8 @@ const OPTION = /^(-*[\w-]+=|-\w)/;
 const OF_WRAPPER = /^(-|\d+[smhd]?$|\w+=)/;
 /** A variable other than HOME, or the output of another command: "$(dirname ../shop/a)". */
 const VARIABLE = /\$(\(|\{?(?!HOME\b)\w)/;
+/** A variable with the value that it has if no other is given: "${1:-/media/stick}". */
+const WITH_DEFAULT = /\$\{\w+:?[-=]((?:[^{}]|\{\w+\})*)\}/g;
 /** Leaves out "~/a" and "$HOME/a", which are read like any path. */
 const SPEAKS_OF_HOME =
   /home(dir)?\(|expanduser|HOME['"\]]|(~|\$\{?HOME\}?)(?![\\/]\w)|(^|[;&|\n])\s*cd\s*([;&|\n])/;
@@ -89,8 +91,9 @@ export function mayFollowSettings(command: string): boolean {
 }
 
 /** The existing folders that a command changes, or in which it changes a file. Empty if it only reads. */
-export function foldersChangedBy(command: string, cwd: string): string[] {
-  const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
+export function foldersChangedBy(text: string, cwd: string): string[] {
+  const command = text.slice(0, MOST_CHARACTERS).replace(WITH_DEFAULT, '$1');
+  const commands = commandsIn(command);
   const changing = commands.filter(({ words }, index) => !changesNothing(words, commands[index + 1]));
   const entered = [...foldersOf(command, cwd)];
   const given = commands.flatMap((one, index) => {
