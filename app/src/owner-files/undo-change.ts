@@ -26,7 +26,7 @@ import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { MOST_NAMED, type Uncovered } from '../shared/records/restore.ts';
 import type { Discarded, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
-import { movedFromUnsaved } from './agents-changes.ts';
+import { movedFromUnsaved, touchedLater } from './agents-changes.ts';
 import {
   type ChangedFile,
   changedFiles,
@@ -441,6 +441,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId, othe
     // into the database's file, which gets another digest.
     await foldJournals(place);
     const known = (await isDatabase(place)) ? await sha256File(place) : replaces;
+    const mayBeTagged = (await touchedLater(file.at))(place);
     undoRow = await writeAsOwner({
       source: before,
       target: place,
@@ -450,7 +451,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, { force, undoId, othe
       row,
     });
     const attributes = (rel && noted(point?.attributes, rel)) || {};
-    if (was) await giveLostTags(place, attributes);
+    if (was) await giveLostTags(place, attributes, mayBeTagged);
     else {
       // a new file gets an access list from its folder, which may let others in. A renamed one mostly has all it had
       const own = (await attributesOf([place])).get(place);
@@ -503,13 +504,13 @@ async function undoBeside(
 
 /**
  * Gives a file its saved tags (extended attributes) again: programs such as `sed -i` put a new file without them in the
- * old one's place. The owner's newer tags stay.
+ * old one's place, and an agent may have put another photo there. Newer tags stay if they may be the owner's.
  */
-async function giveLostTags(place: string, saved: Attributes) {
+async function giveLostTags(place: string, saved: Attributes, mayBeTagged: boolean) {
   const tags = tagsAmong(saved);
   if (!Object.keys(tags).length) return;
   const present = (await attributesOf([place])).get(place);
-  await giveAttributes(place, { ...tags, ...present });
+  await giveAttributes(place, mayBeTagged ? { ...tags, ...present } : { ...present, ...tags });
 }
 
 interface PartOfPoint {

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { statSync, utimesSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import * as log from './activity-log.ts';
@@ -171,6 +172,21 @@ test('taking an undo back asks before it deletes a file, and names the changes t
     changed_together: { names: ['sheet.txt.gz'] },
   });
   expect(readFolder(folder)).toEqual({});
+});
+
+test('a photo whose name an agent has given another one gets its own tags back', async (context) => {
+  const { folder, at } = await makePlace({ 'a.jpg': 'a', 'b.jpg': 'b' });
+  const tagsOf = async (name: string) => (await attributesOf([at(name)])).get(at(name))?.['user.xdg.tags'];
+  for (const [name, value] of Object.entries({ 'a.jpg': '0a', 'b.jpg': '0b' }))
+    await giveAttributes(at(name), { 'user.xdg.tags': value });
+  if (!(await tagsOf('a.jpg'))) return context.skip(); // not every disk supports tags of files
+  await agentRuns(folder, 'rm a.jpg; mv b.jpg a.jpg');
+  expect(await undo(talk, at('a.jpg'), { force: true })).toMatchObject({ ok: true });
+  expect([readFolder(folder), await tagsOf('a.jpg'), await tagsOf('b.jpg')]).toEqual([
+    { 'a.jpg': 'a', 'b.jpg': 'b' },
+    '0a',
+    '0b',
+  ]);
 });
 
 test('a page whose name was exchanged with another one isn’t taken for a deleted one of the same size and time', async () => {
