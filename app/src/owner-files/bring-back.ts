@@ -150,7 +150,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     try {
       // `bringOne` may have given the file its new name
       const isRenamed = inCopy === undefined && !(await isThere(join(folder, rel)));
-      if (needed.has(rel)) throw new Error('a file that stays as it is needs it');
+      if (needed.has(rel)) throw new Error('a file that stays as it is may need it');
       const programs = users.get(fileSet);
       if (programs?.length) throw new OpenElsewhere(programs, join(folder, rel));
       // the agent may only have renamed this file: if the file with the new name isn't brought into the folder, the

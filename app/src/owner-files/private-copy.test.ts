@@ -382,6 +382,16 @@ test('a picture that the copy has deleted stays if the owner has used it on a ne
   });
 });
 
+test('invoices that the copy has filed leave their old folder, except one that the owner’s new invoice names', async () => {
+  const invoice = (number: string, more = '') => `Invoice ${number}/2026\n${more}`;
+  const { folder, at } = await makePlace({ '2026/in-1': invoice('1'), '2026/in-2': invoice('2') });
+  const { path } = await openCopy(talk);
+  renameSync(join(path, '2026'), join(path, 'paid'));
+  fillFolder(folder, { '2026/in-3': invoice('3', 'see 2026/in-1') });
+  await bringBack(talk);
+  expect(Object.keys(readFolder(at('2026')))).toEqual(['in-1', 'in-3']);
+});
+
 test('pictures stay beside the owner’s page if the copy has moved their folder', async () => {
   const { folder } = await makePlace({ 'trip/page': 'sea.jpg', 'trip/sea.jpg': 'sea', 'trip/bill': 'paid' });
   const { path } = await openCopy(talk);

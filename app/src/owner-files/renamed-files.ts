@@ -20,12 +20,8 @@ const ALLOWED = /%(24|26|2B|2C|3A|3B|3D|40)/g;
  * What stands before the name of a folder if none of its files is named. `AFTER_FOLDER` has what stands after the name
  * and a "/" in other such places.
  */
-const BEFORE_FOLDER = ['/', 'dir ', '_list ', '_named '];
-/**
- * What stands before a folder's name in settings. Not searched for if the folder is named like a year: a year in such a
- * place is more often a date, as at the top of notes.
- */
-const BEFORE_VALUE = ['=', '= ', ': '];
+const BEFORE_FOLDER = ['/', 'dir ', '_list ', '_named ', '=', '= ', ': '];
+/** A folder named like this only counts together with the one above it: "08/2026" is more often a date or a number. */
 const YEAR = /^\d+$/;
 const AFTER_FOLDER = ['*', '%', '$', '"', "'", ' ', '\n'];
 
@@ -230,7 +226,7 @@ const inNotes = (name: string) =>
 /** How settings and programs name all files of a folder at once. */
 const namesOfFolder = (name: string) => [
   ...AFTER_FOLDER.map((next) => `${name}/${next}`),
-  ...[...BEFORE_FOLDER, ...(YEAR.test(name) ? [] : BEFORE_VALUE)].map((before) => `${before}${name}\n`),
+  ...(YEAR.test(name) ? [] : name.includes('/') ? [''] : BEFORE_FOLDER).map((before) => `${before}${name}\n`),
   ...inPrograms(name),
 ];
 
