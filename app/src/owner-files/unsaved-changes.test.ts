@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
@@ -40,6 +40,20 @@ test.runIf(process.platform === 'linux')(
     }
   },
 );
+
+test('scheduled commands that an agent’s list replaces are named', async () => {
+  const { computer } = await makePlace();
+  const list = computer.file('.list', '# nightly\n5 3 * * * backup.sh\n\n0 7 * * 1 report.sh\n');
+  chmodSync(computer.file('.programs/crontab', `#!/bin/sh\n[ -e ${list} ] && cat ${list}`), 0o755);
+  vi.stubEnv('PATH', `${computer.at('.programs')}:${process.env['PATH']}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const add = await watchUnsaved(origin, 'crontab -');
+  computer.file('.list', '# nightly\n0 7 * * 1 report.sh\n0 2 * * * new.sh\n');
+  expect(await add?.()).toEqual(['crontab: 5 3 * * * backup.sh']);
+  const remove = await watchUnsaved(origin, 'crontab -r');
+  rmSync(list);
+  expect(await remove?.()).toHaveLength(3);
+});
 
 test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
   'what the owner’s editor saves elsewhere during a command isn’t taken for the agent’s change',

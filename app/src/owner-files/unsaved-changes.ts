@@ -28,6 +28,7 @@ import { savedRepositories } from './lost-refs.ts';
 import { unsavedVersions } from './agents-changes.ts';
 import { REUSED_MS } from './restore-points.ts';
 import { followSaving } from './saved-elsewhere.ts';
+import { watchSchedule } from './scheduled-commands.ts';
 import { OBJECT } from './point-store.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 import { isWatched, lackedByPoints } from './step-watch.ts';
@@ -70,12 +71,22 @@ const isPaused = (place: string) => performance.now() < (pausedUntil.get(place) 
 export const fileLists = leftovers<string>('file-list', removeLists);
 
 /**
- * Lists the owner's files before a command runs, or without `command` a program of which nothing is known. The returned
- * function finds the unsaved changes afterwards, records them for "Changes" and returns the paths. Undefined for a
- * command that only reads, if the files can't be listed quickly, and on other systems than Linux.
+ * Looks at the owner's files and scheduled commands before a command runs, or without `command` a program of which nothing
+ * is known. The returned function finds the unsaved changes afterwards, and names them. Undefined for a command that only
+ * reads.
  */
 export async function watchUnsaved(origin: ActionOrigin, command?: string) {
   if (command !== undefined && commandsIn(command).every(writesNothing)) return undefined;
+  const all = await Promise.all([watchFiles(origin), watchSchedule()]);
+  const watched = all.filter((find) => find !== undefined);
+  return watched.length ? async () => (await Promise.all(watched.map((find) => find()))).flat() : undefined;
+}
+
+/**
+ * The returned function also records the changes for "Changes". Undefined if the files can't be listed quickly, and on
+ * other systems than Linux.
+ */
+async function watchFiles(origin: ActionOrigin) {
   const home = realPath(homedir());
   const isListed = process.platform === 'linux' && home !== dirname(home) && !isOnNetwork(home);
   if (!isListed || isPaused(home)) return undefined;
