@@ -86,7 +86,11 @@ export interface OwnerFiles {
    * Watches for files that a command changes although no restore point has them. The returned function is called after
    * the command, and gives their paths.
    */
-  unsaved?(origin: ActionOrigin, command?: string): Promise<(() => Promise<string[]>) | undefined>;
+  unsaved?(
+    folder: string,
+    origin: ActionOrigin,
+    request: PolicyRequest,
+  ): Promise<(() => Promise<string[]>) | undefined>;
   /**
    * Watches for branches, tags and stashes that a program deletes from the repositories in which it works. Called after
    * `restorePoint`. The returned function tells what disappeared since its last call.
@@ -331,11 +335,11 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
   const { asked } = permission;
   journal.markExecuting(action.id);
   const since = performance.now();
-  const saving = takeRestorePoint(claim, row, asked);
+  const saving = lookBefore('restore point', claim, row, asked, ownerFiles.restorePoint);
   const [tellEnd, findUnsaved, findLostRefs] = await Promise.all([
     saving,
-    watchUnsaved(claim, asked),
-    saving.then(() => watchRefs(claim, row, asked)),
+    lookBefore('look for unsaved changes', claim, row, asked, ownerFiles.unsaved),
+    saving.then(() => lookBefore('look at branches', claim, row, asked, ownerFiles.lostRefs)),
   ]);
   const lookForLostRefs = () => findLostRefs && despiteFailure('look for lost branches', findLostRefs);
   let unsaved: string[] | undefined;
@@ -567,26 +571,18 @@ function uncoveredBy({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) 
   });
 }
 
-function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
-  return despiteFailure('restore point', () => {
+/** Lets a function of `owner-files/` look at the folder in which the action changes files, if it changes any. */
+function lookBefore<T>(
+  what: string,
+  { action }: Claim,
+  row: KindRow,
+  asked: Asked,
+  look: ((folder: string, origin: ActionOrigin, request: PolicyRequest) => Promise<T>) | undefined,
+) {
+  return despiteFailure(what, () => {
     const folder = row.changedFolder?.(asked);
-    if (folder !== undefined) return ownerFiles.restorePoint?.(folder, originOf(action), asked.request);
+    if (folder !== undefined) return look?.(folder, originOf(action), asked.request);
   });
-}
-
-function watchRefs({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
-  return despiteFailure('look at branches', () => {
-    const folder = row.changedFolder?.(asked);
-    if (folder !== undefined) return ownerFiles.lostRefs?.(folder, originOf(action), asked.request);
-  });
-}
-
-function watchUnsaved({ action, ownerFiles }: Claim, { request }: Asked) {
-  const { kind, command, access, target = '' } = request;
-  const onlyReads = access === 'read' || target.endsWith(':');
-  return despiteFailure('look for unsaved changes', () =>
-    PROGRAM_KINDS.has(kind) && !onlyReads ? ownerFiles.unsaved?.(originOf(action), command) : undefined,
-  );
 }
 
 const findCutOff = ({ action, ownerFiles }: Claim) =>

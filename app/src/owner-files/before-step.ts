@@ -42,15 +42,14 @@ const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
  * only settings lead. If the action runs a program, these folders are watched until the returned function is called.
  */
 export async function beforeStep(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
-  const folder = await realFolder(workFolderFor(changedFolder, request.place));
-  const original = await originalFolder(origin, request);
+  const { folder, original, others } = await foldersToSave(changedFolder, origin, request);
   const ends = await Promise.all([
     folder ? saveAndWatch(folder, origin, request) : undefined,
     original ? saveAndWatchElsewhere(original, origin, request) : undefined,
   ]);
   const saved: string[] = [];
   const until = performance.now() + LONGEST_WAIT_MS;
-  for (const { path, isNamed } of await otherFolders(changedFolder, [folder, original], request)) {
+  for (const { path, isNamed } of others) {
     // a folder inside a saved one is saved with it. If the outer one was too large to be saved, it isn't in `saved`, so
     // at least those folders in it are saved that the command names
     if (saved.length >= MOST_OTHERS || saved.some((outer) => isWithin(path, outer))) continue;
@@ -83,13 +82,11 @@ export async function uncoveredBefore(
   origin: ActionOrigin,
   request: PolicyRequest,
 ): Promise<Uncovered | undefined> {
-  const folder = await realFolder(workFolderFor(changedFolder, request.place));
+  const { folder, original, others } = await foldersToSave(changedFolder, origin, request);
   const found = [folder && (await uncoveredBy(folder, origin))];
-  const original = await originalFolder(origin, request);
-  const all = await otherFolders(changedFolder, [folder, original], request);
-  const others = all.map(({ path }) => path);
-  const outermost = others.filter(
-    (other, index) => !others.slice(0, index).some((one) => isWithin(other, one)),
+  const paths = others.map(({ path }) => path);
+  const outermost = paths.filter(
+    (other, index) => !paths.slice(0, index).some((one) => isWithin(other, one)),
   );
   for (const other of [original, ...outermost.slice(0, MOST_OTHERS)].filter(Boolean)) {
     const lacking = await uncoveredBy(other, origin, { isOther: other !== original });
@@ -100,6 +97,16 @@ export async function uncoveredBefore(
   const count = lacks.reduce((sum, each) => sum + each.count, 0);
   const names = lacks.flatMap((each) => each.names).slice(0, MOST_NAMED);
   return { names, count, ...(lacks.some(({ more }) => more) && { more: true }) };
+}
+
+/**
+ * The real paths of the folders of which restore points are taken before an action, as far as they have room for them.
+ * `folder` and `original` are empty if there are none.
+ */
+export async function foldersToSave(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
+  const folder = await realFolder(workFolderFor(changedFolder, request.place));
+  const original = await originalFolder(origin, request);
+  return { folder, original, others: await otherFolders(changedFolder, [folder, original], request) };
 }
 
 async function saveAndWatch(
@@ -141,7 +148,7 @@ async function saveAndWatch(
 }
 
 /** Whether the action runs a program that may write somewhere. */
-const mayWrite = ({ kind, command, access: rights }: PolicyRequest) =>
+export const mayWrite = ({ kind, command, access: rights }: PolicyRequest) =>
   PROGRAM_KINDS.has(kind) &&
   rights !== 'read' &&
   (command === undefined || !commandsIn(command).every(writesNothing));

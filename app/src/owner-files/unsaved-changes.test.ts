@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -10,6 +10,10 @@ import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { watchUnsaved } from './unsaved-changes.ts';
 import { MOMENT_MS } from './watched-folder.ts';
 
+/** Watches for unsaved changes by a command that is started without a folder of its own. */
+const watch = (command: string) =>
+  watchUnsaved('', origin, { kind: 'run_command', agent_id: 'maya', command });
+
 test.runIf(process.platform === 'linux')('git’s objects only count as changed if one is gone', async () => {
   const { computer } = await makePlace();
   const shop = fillGitFolder(computer.folder('shop.git'), { committed: { a: 'a' } });
@@ -17,7 +21,7 @@ test.runIf(process.platform === 'linux')('git’s objects only count as changed 
   execFileSync('mv', [`${shop}/.git/objects`, `${shop}/objects`]); // other hidden folders aren't listed
   const object = `${shop}/objects/${blob.slice(0, 2)}/${blob.slice(2)}`;
   const changedBy = async (work: () => unknown) => {
-    const find = await watchUnsaved(origin, 'git stash');
+    const find = await watch('git stash');
     work();
     return find?.();
   };
@@ -34,7 +38,7 @@ test.runIf(process.platform === 'linux')(
       ['sort list > ../notes', [notes]],
       ['sort list 2>&1 > /dev/null', undefined],
     ] as const) {
-      const find = await watchUnsaved(origin, command);
+      const find = await watch(command);
       computer.file('notes', command);
       expect(await find?.()).toEqual(found);
     }
@@ -47,13 +51,28 @@ test('scheduled commands that an agent’s list replaces are named', async () =>
   chmodSync(computer.file('.programs/crontab', `#!/bin/sh\n[ -e ${list} ] && cat ${list}`), 0o755);
   vi.stubEnv('PATH', `${computer.at('.programs')}:${process.env['PATH']}`);
   onTestFinished(() => void vi.unstubAllEnvs());
-  const add = await watchUnsaved(origin, 'crontab -');
+  const add = await watch('crontab -');
   computer.file('.list', '# nightly\n0 7 * * 1 report.sh\n0 2 * * * new.sh\n');
   expect(await add?.()).toEqual(['crontab: 5 3 * * * backup.sh']);
-  const remove = await watchUnsaved(origin, 'crontab -r');
+  const remove = await watch('crontab -r');
   rmSync(list);
   expect(await remove?.()).toHaveLength(3);
 });
+
+test.runIf(process.platform === 'linux')(
+  'changes outside the home folder are noticed where the command works, and where it or a script of it writes',
+  async () => {
+    const { computer } = await makePlace();
+    vi.stubEnv('HOME', computer.folder('home'));
+    const photos = ['a', 'b', 'c', 'd'].map((disk) => computer.file(`${disk}/photo`, 'old'));
+    const script = computer.file('home/tidy.sh', `sed -i s/old/new/ ${photos[2]}`);
+    const command = `sed -i s/old/new/ ${photos[1]}; sh ${script}`;
+    const cwd = computer.at('a');
+    const find = await watchUnsaved(cwd, origin, { kind: 'run_command', agent_id: 'maya', command, cwd });
+    for (const photo of photos) writeFileSync(photo, 'changed');
+    expect(await find?.()).toEqual(photos.slice(0, 3));
+  },
+);
 
 test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
   'what the owner’s editor saves elsewhere during a command isn’t taken for the agent’s change',
@@ -65,7 +84,7 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
     const editor = `until [ -e ../save ]; do sleep .05; done; ${save}; : > ../saved; exec sleep 60`;
     startAside(editor, letters);
     await sleep(1500); // programs that have just been started aren't looked for
-    const find = await watchUnsaved(origin, 'npm run build');
+    const find = await watch('npm run build');
     await sleep(MOMENT_MS + 500);
     computer.file('letters/list', 'by the agent');
     await sleep(500);

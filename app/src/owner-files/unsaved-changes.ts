@@ -1,8 +1,9 @@
 /**
  * Notices which of the owner's files a command changed or deleted that weren't saved before it: a script may find any
  * folder, whatever its command line says, and some files are too large. Such changes can't be undone, so the agent and
- * the owner are told about them. Looks into the home folder and where its links lead, such as a website's folder. Works
- * on Linux only, whose own `find` lists a home folder in a fraction of a second.
+ * the owner are told about them. Looks into the home folder and where its links lead, such as a website's folder, and
+ * into the other folders that restore points are taken of, such as one on an external disk. Works on Linux only, whose
+ * own `find` lists a home folder in a fraction of a second.
  */
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
@@ -16,14 +17,13 @@ import { isOnNetwork } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { ownersWriters, writtenSoFar } from '../foundation/programs-using-files.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
-import { commandsIn } from '../permissions/command-line.ts';
-import { writesNothing } from '../permissions/named-files.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
+import type { PolicyRequest } from '../shared/records/permission.ts';
 import { newestRows } from './activity-log.ts';
-import { isOwnersWork } from './before-step.ts';
+import { foldersToSave, isOwnersWork, mayWrite } from './before-step.ts';
 import { savedRepositories } from './lost-refs.ts';
 import { unsavedVersions } from './agents-changes.ts';
 import { REUSED_MS } from './restore-points.ts';
@@ -39,8 +39,8 @@ const LONGEST = { before: 1, after: 5 };
 const PAUSE_MS = 60_000;
 const MOST_BYTES = 64 * 1024 ** 2;
 const MOST_FILES = 5000;
-/** How many places outside the home folder are listed because links lead there. */
-const MOST_LINKED = 10;
+/** How many places outside the home folder are listed. */
+const MOST_OUTSIDE = 10;
 
 /**
  * Writes a sorted list of the visible files in "$2", each with its size and time, to the file "$1", and the links that
@@ -71,13 +71,13 @@ const isPaused = (place: string) => performance.now() < (pausedUntil.get(place) 
 export const fileLists = leftovers<string>('file-list', removeLists);
 
 /**
- * Looks at the owner's files and scheduled commands before a command runs, or without `command` a program of which nothing
- * is known. The returned function finds the unsaved changes afterwards, and names them. Undefined for a command that only
- * reads.
+/**
+ * Looks at the owner's files and scheduled commands before an action that runs a program. The returned function finds the
+ * unsaved changes afterwards, and names them. Undefined for other actions, and for a command that only reads.
  */
-export async function watchUnsaved(origin: ActionOrigin, command?: string) {
-  if (command !== undefined && commandsIn(command).every(writesNothing)) return undefined;
-  const all = await Promise.all([watchFiles(origin), watchSchedule()]);
+export async function watchUnsaved(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
+  if (!mayWrite(request)) return undefined;
+  const all = await Promise.all([watchFiles(changedFolder, origin, request), watchSchedule()]);
   const watched = all.filter((find) => find !== undefined);
   return watched.length ? async () => (await Promise.all(watched.map((find) => find()))).flat() : undefined;
 }
@@ -86,7 +86,7 @@ export async function watchUnsaved(origin: ActionOrigin, command?: string) {
  * The returned function also records the changes for "Changes". Undefined if the files can't be listed quickly, and on
  * other systems than Linux.
  */
-async function watchFiles(origin: ActionOrigin) {
+async function watchFiles(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const home = realPath(homedir());
   const isListed = process.platform === 'linux' && home !== dirname(home) && !isOnNetwork(home);
   if (!isListed || isPaused(home)) return undefined;
@@ -112,17 +112,19 @@ async function watchFiles(origin: ActionOrigin) {
   }
 
   if (!(await list(home, 0, 'before'))) return void (await drop());
-  const linked = await placesBehind(join(lists, 'before-0.links'), home).catch((failure: Error) => {
+  const { folder, original, others } = await foldersToSave(changedFolder, origin, request);
+  const linked = await placesBehind(join(lists, 'before-0.links')).catch((failure: Error) => {
     console.error(`where the links in the home folder lead was not found: ${failure.message}`);
     return [];
   });
-  const places = [home, ...linked];
+  const outside = await placesOutside(home, [folder, original, ...others.map(({ path }) => path), ...linked]);
+  const places = [home, ...outside];
   const areListed = await Promise.all(places.map((place, at) => at === 0 || list(place, at, 'before')));
-  const written = linked.length ? await writtenSoFar() : undefined;
+  const written = outside.length ? await writtenSoFar() : undefined;
   const beganAt = Date.now();
-  const saving = followSaving(home);
+  const savings = places.map((place) => followSaving(place));
   return async (): Promise<string[]> => {
-    saving.end();
+    for (const saving of savings) saving.end();
     const all = places.map((place, at) => (areListed[at] ? changedIn(place, at) : []));
     const found = (await Promise.all(all).finally(drop)).flat();
     const appData = appDataFolder();
@@ -145,12 +147,13 @@ async function watchFiles(origin: ActionOrigin) {
       Date.parse(at) >= beganAt && files.has(resolved_path);
     for (const { resolved_path = '' } of await newestRows(MOST_FILES, isWrite)) files.delete(resolved_path);
     for (const place of (await ownersWriters(files.keys())).keys()) files.delete(place);
-    for (const place of await saving.among([...files.keys()])) files.delete(place);
+    for (const saving of savings)
+      for (const place of await saving.among([...files.keys()])) files.delete(place);
     const isAtHome = (place: string) => Boolean(pathBelow(home, place));
     // leaves out what other accounts have written outside the home folder: a web server writes in its website's folder
     // all the time
-    const outside = [...files.keys()].flatMap((path) => (isAtHome(path) ? [] : { path, isNew: false }));
-    for (const place of written ? await writtenByOthers(outside, written) : []) files.delete(place);
+    const elsewhere = [...files.keys()].flatMap((path) => (isAtHome(path) ? [] : { path, isNew: false }));
+    for (const place of written ? await writtenByOthers(elsewhere, written) : []) files.delete(place);
     const { owner_id = '' } = loadConfig();
     const { conversation_id } = origin;
     for (const folder of [home, parse(home).root]) {
@@ -163,15 +166,19 @@ async function watchFiles(origin: ActionOrigin) {
   };
 }
 
-/** The places outside the home folder to which its links lead, if they may hold the owner's work. */
-async function placesBehind(links: string, home: string): Promise<string[]> {
+/** Where the links in the file `links` lead. */
+async function placesBehind(links: string): Promise<string[]> {
   if (!(await unlessMissing(stat(links)))?.size) return [];
-  const { stdout } = await run('/bin/sh', ['-c', FOLLOW, 'sh', links], options);
-  const targets = namesIn(stdout).filter((place) => !isOnHomesWay(place, home) && isTextName(place));
+  return namesIn((await run('/bin/sh', ['-c', FOLLOW, 'sh', links], options)).stdout);
+}
+
+/** Those of these places that lie outside the home folder and may hold the owner's work. */
+async function placesOutside(home: string, places: string[]): Promise<string[]> {
   const found: string[] = [];
-  for (const place of targets) {
-    if (found.length === MOST_LINKED) break;
-    if (found.some((outer) => pathBelow(outer, place)) || isOnNetwork(place)) continue;
+  for (const place of new Set(places)) {
+    if (found.length === MOST_OUTSIDE) break;
+    if (!place || !isTextName(place) || isOnHomesWay(place, home) || isOnNetwork(place)) continue;
+    if (found.some((outer) => pathBelow(outer, place))) continue;
     if (await isOwnersWork(isFolder(place) ? place : dirname(place))) found.push(place);
   }
   return found;
