@@ -71,7 +71,6 @@ const isPaused = (place: string) => performance.now() < (pausedUntil.get(place) 
 export const fileLists = leftovers<string>('file-list', removeLists);
 
 /**
-/**
  * Looks at the owner's files and scheduled commands before an action that runs a program. The returned function finds the
  * unsaved changes afterwards, and names them. Undefined for other actions, and for a command that only reads.
  */

@@ -5,7 +5,15 @@ import { decide } from '../../permissions/decision.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { requiredPath } from './file-targets.ts';
 import { EditRefusal, planEdit } from './planned-edits.ts';
-import { checkChangeWasShown, isReadable, isUnseen, save, showChange, writingTo } from './saving.ts';
+import {
+  checkChangeWasShown,
+  checkUnprotected,
+  isReadable,
+  isUnseen,
+  save,
+  showChange,
+  writingTo,
+} from './saving.ts';
 
 const LONGEST_CHANGE_TEXT = 8000;
 /** How long to try again when somebody else keeps saving the file. */
@@ -60,6 +68,7 @@ async function makeEdit(allowed: Asked) {
 
 async function plan(asked: Asked) {
   const { before, after, ...made } = await planEdit(placeToOpen(asked), asked.action.payload.edits);
+  await checkUnprotected(asked);
   return { ...made, change: diffLines(before, after) };
 }
 

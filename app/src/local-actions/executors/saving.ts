@@ -14,6 +14,8 @@ import { isStarted } from '../started-files.ts';
 import { knownVersion, noteKnown } from './known-versions.ts';
 
 export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
+/** The part of a file's mode by which its owner, its group or others may write it. */
+const ANYBODY_WRITES = 0o222;
 
 /** The functions shared by all actions that write a file: what they lock, what the policy judges, what they change. */
 export function writingTo(targetOf: (payload: OutboxAction['payload']) => string) {
@@ -57,7 +59,15 @@ export async function checkTarget(asked: Asked, howToReplace: string) {
   if (found.isDirectory()) throw new Error(`${path} is a folder — give a file name inside it`);
   if (!found.isFile()) throw new Error('not a file');
   if (!wantsOverwrite(asked)) throw new Error(`${path} already exists — ${howToReplace}`);
+  await checkUnprotected(asked);
   return true;
+}
+
+/** Throws if the file may not be changed. Replacing it would succeed all the same, since only its folder counts then. */
+export async function checkUnprotected(asked: Asked) {
+  const { mode } = await stat(placeToOpen(asked));
+  if (mode & ANYBODY_WRITES) return;
+  throw new Error(`${asked.request.path} is write-protected. Nothing was written. Ask the owner first.`);
 }
 
 /** The approval card's note about a file that would be replaced. */

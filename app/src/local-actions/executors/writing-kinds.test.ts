@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -67,6 +68,18 @@ test('a write replaces a file only when told to, and says truly what was kept', 
   expect(await over('old.txt')).toMatchObject({ replaced_existing: true, previous_version_kept: true });
   await undo((await list())[0]!.id);
   expect(readFolder(folder)).toEqual({ 'old.txt': 'old', 'new/deep.txt': '' });
+});
+
+test('a write-protected file is neither replaced nor edited', async () => {
+  const { ask, at, folder } = await openFiles({ books: 'closed' });
+  chmodSync(at('books'), 0o444);
+  const edits = [replace('closed', 'new')];
+  for (const [kind, more] of [
+    ['write_file', { overwrite: true }] as const,
+    ['edit_file', { edits }] as const,
+  ])
+    expect((await ask(kind, { path: at('books'), ...more })).error).toContain('is write-protected');
+  expect(readFolder(folder)).toEqual({ books: 'closed' });
 });
 
 test('a write never replaces what somebody has saved since the agent read the file or wrote it', async () => {
