@@ -13,7 +13,7 @@ export const MOST_FOR_ENCODING = 64 * 1024;
 
 export interface TextFile {
   raw: Buffer;
-  /** Whether all bytes are UTF-8. If not, writing `body` back would damage the file. */
+  /** Whether all bytes are UTF-8. */
   utf8: boolean;
   encoding: TextEncoding;
   bom: boolean;
@@ -72,6 +72,36 @@ export function decodeText(bytes: Buffer): { text: string; utf8: boolean; encodi
   const utf8 = isUtf8(bytes);
   const encoding = utf8 ? 'utf-8' : encodingOf(bytes);
   return { text: encoding === 'utf-8' ? bytes.toString('utf8') : decoded(bytes, encoding), utf8, encoding };
+}
+
+/** A page or program that names this at its beginning has to be UTF-8. */
+const UTF8 = /utf-?8/i;
+
+/**
+ * A new text for a file, in the file's encoding and with its byte-order mark: other programs expect these. Undefined if
+ * the encoding lacks a character of the text.
+ */
+export function encodedFor(
+  { encoding, bom }: Pick<TextFile, 'encoding' | 'bom'>,
+  text: string,
+): { bytes: Buffer; encoding: TextEncoding } | undefined {
+  const isWide = encoding === 'utf-16le' || encoding === 'utf-16be';
+  const marked = (bom || isWide) && !text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text;
+  if (encoding === 'utf-8') return { bytes: Buffer.from(marked), encoding };
+  if (UTF8.test(text.slice(0, 1000))) return { bytes: Buffer.from(text), encoding: 'utf-8' };
+  if (isWide) {
+    const bytes = Buffer.from(marked, 'utf16le');
+    return { bytes: encoding === 'utf-16le' ? bytes : bytes.swap16(), encoding };
+  }
+  const letters = Array.from({ length: 256 }, (_, code) => decoded(Uint8Array.of(code), encoding));
+  const codes = new Map(letters.map((letter, code) => [letter, code]));
+  const bytes = Buffer.alloc(text.length);
+  for (let at = 0; at < text.length; at++) {
+    const code = codes.get(text[at]!);
+    if (code === undefined) return undefined;
+    bytes[at] = code;
+  }
+  return { bytes, encoding };
 }
 
 function countLineEnds(text: string) {

@@ -38,7 +38,7 @@ async function readWhole(path: string) {
   };
 }
 
-/** Tells the agent about an unusual encoding: what agents write is UTF-8, which other programs may not expect. */
+/** Tells the agent about an unusual encoding: its commands have to expect that, and it may lack some characters. */
 const toldEncoding = (encoding: TextEncoding) => (encoding === 'utf-8' ? {} : { encoding });
 
 async function readPart(path: string, payload: OutboxAction['payload']) {

@@ -2,7 +2,7 @@ import { sha256, sha256File } from '../../foundation/file-digest.ts';
 import { ChangedSince } from '../../foundation/known-replace.ts';
 import { diffLines } from '../../foundation/line-difference.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
-import { loadText, MAX_TEXT_BYTES, textBeside } from '../../foundation/text-file.ts';
+import { encodedFor, loadText, MAX_TEXT_BYTES, textBeside } from '../../foundation/text-file.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { targetPath } from './file-targets.ts';
 import { knownVersion } from './known-versions.ts';
@@ -28,8 +28,9 @@ export const writeFile: KindRow = {
       const detail = textOrJson(asked.action.payload.content);
       return { detail, note_keys: wantsOverwrite(asked) ? [replacingNote(asked)] : [] };
     }
-    const { content, replaces } = await plan(asked);
-    const change = await changeOf(asked, content);
+    const planned = await plan(asked);
+    const { content, replaces } = planned;
+    const change = changeOf(planned);
     showChange(asked, change);
     return change && !isLong(content) && isReadable(change)
       ? { change }
@@ -37,17 +38,23 @@ export const writeFile: KindRow = {
   },
 
   async execute(allowed) {
-    const { content, madeFrom } = await plan(allowed);
-    if (hadCard(allowed)) checkChangeWasShown(allowed, await changeOf(allowed, content));
-    const saved = await save(allowed, content, { overwrite: wantsOverwrite(allowed), madeFrom });
+    const planned = await plan(allowed);
+    const { bytes, encoding, present, madeFrom } = planned;
+    if (hadCard(allowed)) checkChangeWasShown(allowed, changeOf(planned));
+    const saved = await save(allowed, bytes, { overwrite: wantsOverwrite(allowed), madeFrom });
     return {
       ...saved,
-      bytes: Buffer.byteLength(content),
+      bytes: bytes.length,
       read_back:
-        (await sha256File(saved._local.resolved_path)) === sha256(content)
+        (await sha256File(saved._local.resolved_path)) === sha256(bytes)
           ? 'the file holds exactly what you sent'
           : 'the file differs from what you sent',
       replaced_existing: !saved._local.created_new,
+      ...(encoding !== 'utf-8' && { encoding }),
+      ...(present &&
+        present.encoding !== encoding && {
+          note: `The file was ${present.encoding} text and is UTF-8 now. Programs that read it may expect the earlier encoding. Tell the owner.`,
+        }),
     };
   },
 };
@@ -60,7 +67,10 @@ async function plan(asked: Asked) {
   const place = placeToOpen(asked);
   const madeFrom = replaces ? knownVersion(asked.action, place) : undefined;
   if (madeFrom && madeFrom !== (await sha256File(place))) throw new ChangedSince(asked.request.path ?? '');
-  return { content, replaces, madeFrom };
+  const present = replaces ? await loadText(place).catch(() => undefined) : undefined;
+  const encoded = present && encodedFor(present, content);
+  const { bytes, encoding } = encoded ?? { bytes: Buffer.from(content), encoding: 'utf-8' as const };
+  return { content, bytes, encoding, present, replaces, madeFrom };
 }
 
 const isLong = (content: string) => content.length > MAX_TEXT_BYTES;
@@ -69,7 +79,6 @@ const isLong = (content: string) => content.length > MAX_TEXT_BYTES;
  * The change that an approval card shows; undefined if there is no old text. If the new text is very long, the change
  * contains only the removed lines.
  */
-async function changeOf(asked: Asked, content: string) {
-  const current = await loadText(placeToOpen(asked)).catch(() => undefined);
-  return current && diffLines(textBeside(current, 'utf-8'), isLong(content) ? '' : content);
+function changeOf({ content, encoding, present }: Awaited<ReturnType<typeof plan>>) {
+  return present && diffLines(textBeside(present, encoding), isLong(content) ? '' : content);
 }

@@ -178,6 +178,49 @@ test('an edit keeps the mark and the line ends of its file', async () => {
   });
 });
 
+test('a changed or replaced file keeps its encoding, which the owner’s other programs expect', async () => {
+  const { ask, at } = await openFiles();
+  const wide = (text: string) => Buffer.from(`\uFEFF${text}`, 'utf16le');
+  const cases: [text: string, written: string, encode: (text: string) => Buffer, encoding?: string][] = [
+    [
+      'Müller;10,00 €',
+      'Weiß;10,00 €',
+      (text) => Buffer.from(text.replaceAll('€', '\x80'), 'latin1'),
+      'windows-1252',
+    ],
+    [
+      'שלום',
+      'תודה',
+      (text) =>
+        Buffer.from(
+          text.replace(/[א-ת]/g, (one) => String.fromCharCode(one.charCodeAt(0) - 0x4f0)),
+          'latin1',
+        ),
+      'windows-1255',
+    ],
+    ['Müller', 'Łódź', wide, 'utf-16le'],
+    ['Müller', 'Łódź', (text) => wide(text).swap16(), 'utf-16be'],
+    ['Müller', 'Łódź', (text) => Buffer.from(`\uFEFF${text}`)],
+  ];
+  for (const [index, [text, written, encode, encoding]] of cases.entries()) {
+    const path = at(String(index));
+    writeFileSync(path, encode(`a\r\n${text}\r\n`));
+    const edits = [replace('a', written)];
+    expect((await ask('edit_file', { path, edits })).error).toBe('');
+    expect(readFileSync(path)).toEqual(encode(`${written}\r\n${text}\r\n`));
+    const { result } = await ask('write_file', { path, content: written, overwrite: true });
+    expect(readFileSync(path)).toEqual(encode(written));
+    expect([result?.['encoding'], result?.['note']]).toEqual([encoding, undefined]);
+  }
+  for (const content of ['<meta charset="utf-8">é', 'Łódź']) {
+    const path = at(content.slice(-1));
+    writeFileSync(path, 'caf\xe9', 'latin1');
+    const { result } = await ask('write_file', { path, content, overwrite: true });
+    expect(readFileSync(path, 'utf8')).toBe(content);
+    expect(result).toMatchObject({ note: expect.stringContaining('was windows-1252 text and is UTF-8 now') });
+  }
+});
+
 const ways = ['by renaming', 'in place'];
 test.each(ways)('edits never cost what an editor saves %s meanwhile', { timeout: 90_000 }, async (how) => {
   const { ask, at } = await openFiles({ notes: 'agent 0\n\nowner 0\n' });
@@ -208,6 +251,7 @@ test('an edit that cannot be made changes nothing, and nobody is asked', async (
   const files = {
     text: 'one two two 😀',
     latin: Buffer.from('caf\xe9', 'latin1'),
+    cut: Buffer.from('שלום').subarray(0, -1),
     many: 'x'.repeat(100_000),
   };
   const { ask, at, folder } = await openFiles(files, 'ask');
@@ -220,7 +264,8 @@ test('an edit that cannot be made changes nothing, and nobody is asked', async (
     ['text', [replace('two', '2')], /^old_text appears 2 times/],
     ['text', [replace('one', '1'), replace('one', '2')], /^edit 2: old_text was not found/],
     ['text', [replace('\ude00', 'x')], /^old_text was not found/],
-    ['latin', [replace('caf', 'bar')], /^this file is not UTF-8 text/],
+    ['latin', [replace('caf', 'kawał')], /^this file is windows-1252 text, which lacks a character/],
+    ['cut', [replace('ש', 'ת')], /^the encoding of this file is unclear/],
     ['many', [{ ...replace('x', 'y'.repeat(100_000)), all: true }], /^content larger than 50MB/],
   ] as const) {
     expect((await ask('edit_file', { path: at(name), edits })).error).toMatch(error);
