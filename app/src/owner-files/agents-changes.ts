@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { lookAt, lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
+import { CLOCK_STEP_MS, idOfFile } from '../foundation/file-facts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { newestRows } from './activity-log.ts';
 import { isAfter, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
@@ -140,39 +140,19 @@ export async function movedFromUnsaved(
 }
 
 /**
- * Maps the places of files that have only been moved since the time `since` to those where they were then. A file that has
- * changed too isn't what was there.
+ * Returns a function that finds where a file was at the time `since`, if nothing but its name or folder has changed since
+ * then. Knows only files that agents' programs or restores have moved.
  */
-export async function formerPlaces(since: number): Promise<Map<string, string>> {
-  const former = new Map<string, string>();
+export async function formerPlaces(since: number): Promise<(place: string) => string | undefined> {
   const first = new Map<string, FileState>();
-  const states = new Map<string, FileState>();
-  /** The files that are on their way to a place: one comparison may be recorded in several parts. */
-  const arriving = new Map<string, { from: string; state: FileState }>();
-  for (const { folder, files } of await changesSince(since, () => true)) {
-    const isFresh = ({ rel, now }: FileChange) => {
-      const known = states.get(join(folder, rel));
-      return known === undefined || !isSameState(known, now); // if one work folder lies inside another, both record it
-    };
-    const fresh = files.filter(isFresh);
-    for (const { rel, was, now, movedTo } of fresh) {
-      const place = join(folder, rel);
-      const from = states.has(place) ? former.get(place) : place;
-      if (movedTo && from) arriving.set(join(folder, movedTo), { from, state: was });
-      if (!now) former.delete(place);
-      if (!first.has(place)) first.set(place, was);
-      states.set(place, now);
-    }
-    for (const place of new Set([...fresh.map(({ rel }) => join(folder, rel)), ...arriving.keys()])) {
-      const [come, now] = [arriving.get(place), states.get(place)];
-      if (!now) continue;
-      if (come && isSameState(come.state, now)) former.set(place, come.from);
-      else if (isSameState(first.get(place) ?? null, now)) former.set(place, place);
-      else former.delete(place);
-      arriving.delete(place);
-    }
-  }
-  return former;
+  for (const { folder, files } of await changesSince(since, () => true))
+    for (const { rel, was } of files) if (!first.has(join(folder, rel))) first.set(join(folder, rel), was);
+  const byId = new Map([...first].map(([place, was]) => [was?.id, { place, was }]));
+  return (place) => {
+    const found = lookAt(place);
+    const former = found && byId.get(idOfFile(found));
+    return former?.place !== place && former && isSameState(former.was, found) ? former.place : undefined;
+  };
 }
 
 /**

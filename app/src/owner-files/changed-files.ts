@@ -43,8 +43,6 @@ export interface ChangedFile {
   versions: (string | FileState)[];
   /** The state before the latest change. */
   was: string | FileState;
-  /** The path to which the latest change has moved the file, if that is certain. */
-  movedTo?: string | undefined;
   /** The state before the first change. Known even when the restore point with the copy `before` has been deleted. */
   first: string | FileState;
   /** The owner may have changed the file while an agent's program ran. */
@@ -103,7 +101,7 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
    */
   const takenBack = new Map<string, { file: ChangedFile; replaced: Change['was']; isAgents: boolean }>();
   for (const { by, was, wentOn, ...change } of all) {
-    const { place, left, at, doubtful, wasOpen, movedTo } = change;
+    const { place, left, at, doubtful, wasOpen } = change;
     const known = filed.get(place);
     if (by === 'owner') {
       const earlier = takenBack.get(place);
@@ -160,7 +158,7 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
     // what the owner wrote before an agent deleted the file comes back with it
     const comesBack = left === null && !isOn && Boolean(owners);
     const isDoubtful = doubtful || (!comesBack && (file.doubtful || !(isOn || isFirst)));
-    const latest = { left, was, at, movedTo, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
+    const latest = { left, was, at, doubtful: isDoubtful, wasOpen: file.wasOpen || wasOpen };
     filed.set(place, Object.assign(file, latest));
   }
   const isSaved = await savedBeside(whose);
@@ -247,18 +245,7 @@ async function changesByPrograms(whose: Whose): Promise<Change[]> {
   const inRepositories = await mapFewAtOnce(4, all, ofSettings);
   const ofFiles: Change[] = all.flatMap(({ at, folder, conversation_id, point, beside = false, files }) =>
     files.map(
-      ({
-        rel,
-        was,
-        now,
-        earlier = '',
-        held,
-        rest,
-        undone,
-        movedTo,
-        wasOpen: wentOn = false,
-        wasSaved = false,
-      }) => ({
+      ({ rel, was, now, earlier = '', held, rest, undone, wasOpen: wentOn = false, wasSaved = false }) => ({
         at,
         point,
         by: conversation_id === undefined ? 'owner' : 'program',
@@ -267,7 +254,6 @@ async function changesByPrograms(whose: Whose): Promise<Change[]> {
         created: !was,
         before: earlier,
         was,
-        movedTo: movedTo && join(folder, movedTo),
         left: now,
         doubtful: beside || wasSaved || rest !== undefined,
         wasOpen: Boolean(held),

@@ -31,6 +31,7 @@ import { changedAt, countsWrittenBytes, disksBelow, mountedAt, sharesBlocks } fr
 import { startCommandLine } from '../foundation/process-tree.ts';
 import type { CheckpointSummary } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
+import { formerPlaces } from './agents-changes.ts';
 import { beforeStep } from './before-step.ts';
 import { changes, difference } from './conversation-changes.ts';
 import { takeBackUndo, undo, undoRow } from './undo-change.ts';
@@ -1523,7 +1524,7 @@ test('what a command did before the app was killed is found by the next start', 
   const before = readFolder(computer.at('profile/leftovers'));
   await agentWrites(at('notes'), 'by Maya');
   await vi.waitFor(() => expect(readFolder(computer.at('profile/leftovers'))).not.toEqual(before), 5000);
-  const command = startCommandLine('sleep .3; echo built > page; echo made > made; rm talk', {
+  const command = startCommandLine('sleep .3; echo built > page; echo made > made; rm talk; mv mine ours', {
     cwd: folder,
     onOutput() {},
   });
@@ -1535,9 +1536,10 @@ test('what a command did before the app was killed is found by the next start', 
       folder,
       conversation_id: 'talk',
       beside: true,
-      files: [{ rel: 'made' }, { rel: 'page' }, { rel: 'talk' }],
+      files: [{ rel: 'made' }, { rel: 'ours' }, { rel: 'page' }, { rel: 'mine' }, { rel: 'talk' }],
     },
   ]);
+  expect((await formerPlaces(0))(at('ours'))).toBe(at('mine'));
   await end?.();
 });
 

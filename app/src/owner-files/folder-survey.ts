@@ -7,8 +7,8 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { entriesOf, lstatSync, readlink, type Entry } from '../foundation/exact-names.ts';
 import { errorCode } from '../foundation/file-errors.ts';
+import { idOfFile } from '../foundation/file-facts.ts';
 import { inItsTurn } from '../foundation/in-turns.ts';
-import { fileId } from '../foundation/programs-using-files.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
@@ -46,6 +46,8 @@ export interface FileFacts {
   uid: number;
   /** The file's number on its disk, if it has several names (hard links). */
   inode?: number;
+  /** See `idOfFile`. */
+  id: string;
 }
 
 export interface SurveyedLink extends SurveyedFile {
@@ -70,8 +72,6 @@ export interface FolderSurvey {
   complete: boolean;
   /** Sorted by their paths. */
   files: SurveyedFile[];
-  /** Maps the `fileId` of each of them to its path. */
-  fileIds: Map<string, string>;
   /** The folders of repositories: `.git` and the like, and bare repositories, which may have any name. */
   repositories: string[];
   /** The files inside the repositories. */
@@ -143,15 +143,11 @@ export function isSince({ at_ms }: { at_ms: number }, time: number): boolean {
   return time > at_ms - TIME_TOLERANCE_MS;
 }
 
-export const factsOf = ({ size, mtimeMs, ctimeMs, mode, gid, uid, nlink, ino }: Stats): FileFacts => ({
-  size,
-  mtimeMs,
-  ctimeMs,
-  mode,
-  gid,
-  uid,
-  ...(nlink > 1 && { inode: ino }),
-});
+export function factsOf(found: Stats): FileFacts {
+  const { size, mtimeMs, ctimeMs, mode, gid, uid, nlink, ino } = found;
+  const inode = nlink > 1 && { inode: ino };
+  return { size, mtimeMs, ctimeMs, mode, gid, uid, ...inode, id: idOfFile(found) };
+}
 
 /** Returns a function that finds the one of `repositories` that contains a path; "" for an ordinary file. */
 export function repositoryAmong(repositories: Iterable<string> = []): (rel: string) => string {
@@ -188,7 +184,6 @@ export async function survey(
   const found: FolderSurvey = {
     complete: true,
     files: [],
-    fileIds: new Map(),
     repositories: [],
     history: [],
     links: [],
@@ -313,10 +308,8 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
 /** Lists a file, link or pipe. */
 async function addOther({ folder, found }: Walk, rel: string, file: Stats, isHistory: boolean) {
   const seen = { rel, ...factsOf(file) };
-  if (file.isFile()) {
-    found[isHistory ? 'history' : 'files'].push(seen);
-    if (!isHistory) found.fileIds.set(fileId(file), rel);
-  } else if (file.isSymbolicLink()) {
+  if (file.isFile()) found[isHistory ? 'history' : 'files'].push(seen);
+  else if (file.isSymbolicLink()) {
     const target = await readlink(join(folder, rel)).catch(() => '');
     if (target) found.links.push({ ...seen, target });
   } else if (file.isFIFO() && !isHistory) found.pipes.push(asFolder(rel, file));

@@ -29,7 +29,7 @@ export async function rewrittenAmong(files: SurveyedFile[], it: Watched) {
   const retouched: Retouched[] = [];
   const points = it.running.size ? [...it.running].map(({ point }) => point) : it.points.slice(0, 1);
   await fewAtOnce(MOST_COMPARED, points.length ? files : [], async (file) => {
-    const { rel, size, mtimeMs } = file;
+    const { rel, size, mtimeMs, id } = file;
     const was = it.files.get(rel);
     const changed = changedAt(join(it.folder, rel), file);
     if (!was || !isSince({ at_ms: it.seenAt }, changed) || !isSameState(was, file)) return;
@@ -38,7 +38,7 @@ export async function rewrittenAmong(files: SurveyedFile[], it: Watched) {
       if (!earlier) continue;
       const now = await sha256File(join(it.folder, rel)); // empty if the file can't be read
       if (!now) return;
-      if (now !== (await sha256File(earlier))) rewritten.push({ rel, was, now: { size, mtimeMs } });
+      if (now !== (await sha256File(earlier))) rewritten.push({ rel, was, now: { size, mtimeMs, id } });
       // a file that was made just before the last look isn't changed
       else if (file.ctimeMs !== it.touchedAt.get(rel)) retouched.push([rel, file.ctimeMs]);
       return;

@@ -5,7 +5,7 @@
 import { basename, extname, sep } from 'node:path';
 import { existsSync } from '../foundation/exact-names.ts';
 import { versionOf } from './agents-changes.ts';
-import { type ChangedFile, isAsLeft, isState } from './changed-files.ts';
+import { type ChangedFile, isAsLeft, isSameWas, isState } from './changed-files.ts';
 import { digestsOnce, sameContentAmong } from './moved-files.ts';
 import { stateNow } from './step-changes.ts';
 
@@ -58,22 +58,27 @@ export async function otherPlaceOf(
  * have changed the file since, but not put another one in its place.
  */
 function movesAmong(files: ChangedFile[]): Map<string, ChangedFile> {
-  const byPlace = new Map(files.flatMap((each) => (each.isBeneath ? [] : [[each.place, each]])));
+  /** Maps the id of each file itself (`idOfFile`) to the change at its present place. */
+  const present = new Map<string, ChangedFile>();
+  const there = files.filter((each) => !isGone(each) && !each.isBeneath && existsSync(each.place));
+  for (const to of there) {
+    // it has another id by now if a program has written it anew, as `sed -i` does, or if the owner took an undo back
+    const isItself = to.created && !to.versions.includes(null);
+    for (const version of to.versions)
+      if (isItself || isSameWas(version, to.left)) present.set(idIn(version), to);
+  }
+  for (const to of there) present.set(idIn(to.left), to);
   const moves = new Map<string, ChangedFile>();
   for (const from of files.toSorted((a, b) => a.at - b.at)) {
-    if (from.created || !from.movedTo || !existsSync(contentOf(from))) continue;
-    let to = byPlace.get(from.movedTo);
-    // an agent may have moved the file again
-    for (const passed = new Set<ChangedFile>(); to?.movedTo && !passed.has(to); to = byPlace.get(to.movedTo))
-      passed.add(to);
-    const isSame =
-      to && (versionAsLeft(to) === lastVersion(from) || (to.created && !to.versions.includes(null)));
-    if (!to || !isSame || !existsSync(to.place)) continue;
+    const to = isGone(from) && idIn(from.was) ? present.get(idIn(from.was)) : undefined;
+    if (!to || from.created || !existsSync(contentOf(from))) continue;
     moves.delete(moves.get(to.id)?.id ?? ''); // it was moved away from there before this one came
     moves.set(from.id, to).set(to.id, from);
   }
   return moves;
 }
+
+const idIn = (version: ChangedFile['left']) => (isState(version) && version?.id) || '';
 
 const isGone = ({ left }: ChangedFile) => left === null;
 

@@ -3,13 +3,12 @@ import { join } from 'node:path';
 import { lookAt, readMiddle, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { idOfFile } from '../foundation/file-facts.ts';
 import { inItsTurn } from '../foundation/in-turns.ts';
 import { numberedName } from '../foundation/numbered-name.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
-import { versionOf } from './agents-changes.ts';
 import { hasEncryptedName } from './encrypted-names.ts';
 import type { OwnersChanges } from './owners-changes.ts';
-import { savedCopy } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
 
 /** If at least this many files have the same size, only those with the same bytes in the middle are compared whole. */
@@ -20,24 +19,14 @@ const MIDDLE_BYTES = 512;
  * Marks files that an agent renamed and the owner then deleted, such as blurred photos. Files that are still in the
  * folder under a third name stay unmarked: the owner hasn't deleted these, but renamed them again.
  */
-export async function markDeleted(
-  { point, folder }: Restorable,
-  files: PlannedFile[],
-  owners: OwnersChanges,
-) {
+export async function markDeleted({ folder }: Restorable, files: PlannedFile[], owners: OwnersChanges) {
   const gone = files.filter(
     ({ rel, does, yours }) => does !== 'remove' && !yours && owners.goneAfterMove.has(join(folder, rel)),
   );
   if (!gone.length) return;
-  const present = new Set<string>();
-  for (const { rel, does } of files) {
-    const found = does === 'remove' && lookAt(join(folder, rel));
-    if (found) present.add(versionOf(found));
-  }
-  for (const file of gone) {
-    const saved = await unlessMissing(stat(savedCopy(point.id, file.rel)));
-    if (saved && !present.has(versionOf(saved))) file.yours = 'yes';
-  }
+  const present = idsOf(files.flatMap(({ rel, does }) => (does === 'remove' ? join(folder, rel) : [])));
+  for (const file of gone)
+    if (!present.has(owners.goneAfterMove.get(join(folder, file.rel))!)) file.yours = 'yes';
 }
 
 /**
@@ -49,14 +38,24 @@ export async function unmarkRenamed(folder: string, files: PlannedFile[], owners
   const places = files.flatMap(({ rel, does, yours }) =>
     missing.length && does === 'remove' && yours === 'yes' ? join(folder, rel) : [],
   );
-  const versions = new Set(places.map((place) => versionOf(lookAt(place) ?? { size: 0, mtimeMs: 0 })));
+  const present = idsOf(places);
   let digests: Promise<Set<string>> | undefined;
   for (const file of missing) {
     const { state, digest } = owners.leftByAgents(join(folder, file.rel)) ?? {};
     if (digest) digests ??= Promise.all(places.map((place) => sha256File(place))).then((all) => new Set(all));
-    const isThere = state ? versions.has(versionOf(state)) : digest && (await digests)?.has(digest);
+    const isThere = state ? present.has(state.id ?? '') : digest && (await digests)?.has(digest);
     if (isThere) delete file.yours;
   }
+}
+
+/** The ids of the files themselves: see `idOfFile`. */
+function idsOf(places: string[]): Set<string> {
+  return new Set(
+    places.flatMap((place) => {
+      const found = lookAt(place);
+      return found ? idOfFile(found) : [];
+    }),
+  );
 }
 
 /** A file's size; 0 if it is missing, or if nobody but another account can look at it. */

@@ -17,13 +17,13 @@ export async function oldNames(
   missing: string[],
   { known = missing, copyOf = (rel: string) => savedCopy(point.id, rel) } = {},
 ): Promise<(rel: string) => Promise<string | undefined>> {
-  const former = missing.length ? await formerPlaces(point.at_ms) : new Map<string, string>();
+  const formerPlace = await formerPlaces(missing.length ? point.at_ms : Infinity);
   const isMissing = new Set(missing);
   const ofRepositories = new Set(point.history);
   const belongsTo = restoredTogether([...(point.manifest ?? []), ...known]);
   return async (rel) => {
     const path = join(folder, rel);
-    const was = former.get(path);
+    const was = formerPlace(path);
     const name = was ? pathBelow(folder, was) : '';
     if (!isMissing.has(name) || belongsTo(name) !== undefined || ofRepositories.has(name)) return undefined;
     const present = lookAt(path);

@@ -7,7 +7,7 @@ import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { BROUGHT, newestRows } from './activity-log.ts';
-import { isByOwner, versionOf } from './agents-changes.ts';
+import { isByOwner } from './agents-changes.ts';
 import { holdsNothing, isDatabase, NEW_ROWS } from './databases.ts';
 import { type Version, versionAmong, isUnknown } from './file-versions.ts';
 import { repositoryAmong } from './folder-survey.ts';
@@ -25,7 +25,6 @@ import {
   stateNow,
   stateOfFile,
   type FileChange,
-  type FileState,
   type HeldFile,
   type StepChanges,
 } from './step-changes.ts';
@@ -114,8 +113,11 @@ export interface OwnersChanges {
   hadContentOf(copies: string[], place: string): Promise<boolean>;
   /** The version of a file that an agent has left. Undefined if an undo or a restore has changed the file since. */
   leftByAgents(place: string): Version | undefined;
-  /** The old paths of files that agents' programs moved away and that somebody else has deleted or moved since. */
-  goneAfterMove: ReadonlySet<string>;
+  /**
+   * Maps the old paths of files that agents' programs moved away and that somebody else has deleted or moved since to the
+   * ids of the files themselves (`idOfFile`).
+   */
+  goneAfterMove: ReadonlyMap<string, string>;
   /** All files of which changes are recorded. */
   changed: string[];
   /** The files whose last recorded change was a deletion. */
@@ -146,7 +148,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       ownMode: async () => undefined,
       hadContentOf: async () => false,
       leftByAgents: () => undefined,
-      goneAfterMove: new Set(),
+      goneAfterMove: new Map(),
       changed: [],
       gone: [],
       joined: [],
@@ -157,12 +159,11 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
   for (const step of steps) {
     const { folder: place, at, beside = false, files } = step;
-    /** Maps the version of each file that the program moved or deleted to the path of a copy. */
-    const copies = new Map(
-      files.map(({ was, now, earlier }) => [was && !now ? versionOf(was) : '', earlier]),
-    );
+    /** The changes at the old places of files that the program may have moved, by the ids of the files themselves. */
+    const left = new Map(files.map((file) => [file.was?.id, file]));
     for (const { rel, was, now, earlier, ...how } of files) {
-      const copy = now?.ctimeMs && !was ? copies.get(versionOf(now)) : undefined;
+      const from = now?.ctimeMs && !was ? left.get(now.id) : undefined;
+      const copy = from && isSameState(from.was, now) ? from.earlier : undefined;
       const versions = { was: { state: was, copy: earlier }, now: { state: now, copy } };
       note(join(place, rel), { at, ...versions, beside, isBack: isByOwner(step), ...how });
     }
@@ -393,11 +394,11 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
 
   // joins the parts in which one program's changes are recorded: if "Changes" was opened in the middle of a move, the
   // file was then at both places, or at neither
-  const moved = movesIn(withoutParts(steps));
+  const moves = movesIn(withoutParts(steps));
 
   async function ownMode(place: string, saved: string): Promise<number | undefined> {
     const known = inOrder(place);
-    const to = moved.presentPlaces.get(place) ?? '';
+    const to = moves.get(place)?.to ?? '';
     // which mode an agent has left is only known of new files, not of those that it has put in the place of others
     const movedTo = inOrder(to).some(({ mode }) => mode !== undefined) ? to : undefined;
     const [present, copy] = [await knownOf(place), await knownOf(saved)];
@@ -430,12 +431,12 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   /**
    * Whether an agent has made another file at the place to which it had moved one. The moved file was missing by then.
    */
-  const isMadeAnew = (place: string, { at, version }: Move) =>
-    inOrder(place).some(({ was, now, isBack, ...change }) => {
-      // if one work folder lies inside another, the same move is recorded for both, so this isn't another file
-      const isMove = now.state && versionOf(now.state) === version;
-      return change.at > at && was.state === null && !isBack && !isMove;
-    });
+  const isMadeAnew = (place: string, { at, id }: Move) =>
+    // if one work folder lies inside another, the same move is recorded for both, so this isn't another file
+    inOrder(place).some(
+      ({ was, now, isBack, ...change }) =>
+        change.at > at && was.state === null && !isBack && now.state?.id !== id,
+    );
 
   async function hadContentOf(copies: string[], place: string): Promise<boolean> {
     const earlier = inOrder(place).flatMap(({ was }) => (was.state === null ? [] : was));
@@ -462,7 +463,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     ownMode,
     hadContentOf,
     leftByAgents,
-    goneAfterMove: await goneAfterMove(moved, isMadeAnew),
+    goneAfterMove: await goneAfterMove(moves, isMadeAnew),
     changed: [...changes.keys()],
     gone: [...changes.keys()].filter(isGoneNow),
     joined: [...new Set(steps.flatMap((step) => (step.joined ?? []).map((rel) => join(step.folder, rel))))],
@@ -511,82 +512,46 @@ function joined(earlier: FileChange[], later: FileChange[]): FileChange[] {
   return [...files.values()].filter(({ was, now }) => was || now);
 }
 
-/** When an agent's program moved a file, and the file's version then. */
+/** When agents' programs have last moved a file, which one it is (`idOfFile`), and its new path. */
 interface Move {
   at: number;
-  version: string;
-  /**
-   * The new paths of all files that were moved together and had this version. Which of them had which name before isn't
-   * known.
-   */
-  places: string[];
+  id: string;
+  to: string;
 }
 
-interface Moves {
-  /** Maps the first path of each file that agents' programs have moved to the latest move. */
-  moves: Map<string, Move>;
-  /** Maps the same paths to the path to which the file was moved last. */
-  presentPlaces: Map<string, string>;
-}
-
-function movesIn(steps: StepChanges[]): Moves {
+/** Maps the first path of each file that agents' programs have moved to the latest move. */
+function movesIn(steps: StepChanges[]): Map<string, Move> {
   const moves = new Map<string, Move>();
-  const presentPlaces = new Map<string, string>();
   for (const step of steps) {
-    const firstPlaces = new Map([...presentPlaces].map(([first, place]) => [place, first]));
-    const movedBefore = new Set(presentPlaces.keys());
-    const come = placesOf(step, ({ now }) => now);
-    const left = placesOf(step, ({ was, now }) => (now ? null : was));
-    const moved = new Map<string, string>();
+    const movedBefore = new Set(moves.keys());
+    const firstPlaces = new Map([...moves].map(([first, { to }]) => [to, first]));
+    const come = new Map(step.files.map(({ rel, now }) => [now?.id, join(step.folder, rel)]));
+    const moved = new Map<string, Move>();
     for (const { rel, was, now } of step.files) {
       const place = join(step.folder, rel);
       const first = firstPlaces.get(place) ?? place;
-      if (isByOwner(step)) presentPlaces.delete(place); // the file is back
-      // a later change by agents to another file at this place doesn't concern the file that they moved
-      if ((now || (first === place && movedBefore.has(place))) && !isByOwner(step)) continue;
-      presentPlaces.delete(first);
-      const version = was && !isByOwner(step) ? versionOf(was) : '';
-      const places = come.get(version) ?? [];
-      const to = places[left.get(version)?.indexOf(place) ?? -1];
-      if (to && places.length === left.get(version)?.length) {
-        moved.set(first, to);
-        moves.set(first, { at: step.at, version, places });
+      if (isByOwner(step)) {
+        for (const back of [place, first]) moves.delete(back);
+        continue;
       }
+      // a later change by agents to another file at this place doesn't concern the file that they moved
+      if (now || (first === place && movedBefore.has(place))) continue;
+      moves.delete(first);
+      const to = was?.id && come.get(was.id);
+      if (to) moved.set(first, { at: step.at, id: was.id!, to });
     }
-    for (const [first, place] of moved) presentPlaces.set(first, place);
+    for (const [first, move] of moved) moves.set(first, move);
   }
-  return { moves, presentPlaces };
+  return moves;
 }
 
-/** See `OwnersChanges`. Files that were moved together and had the same size and time count only if all are gone. */
+/** See `OwnersChanges`. */
 async function goneAfterMove(
-  { moves, presentPlaces }: Moves,
+  moves: Map<string, Move>,
   isMadeAnew: (place: string, move: Move) => boolean,
-): Promise<Set<string>> {
-  const notMovedAgain = new Set(presentPlaces.values());
-  const isGone = async (place: string, move: Move) =>
-    notMovedAgain.has(place) && (!(await isThere(place)) || isMadeAnew(place, move));
-  /** Which files moved together are all gone; the keys are their `places`. */
-  const areGone = new Map<string[], boolean>();
-  const gone = new Set<string>();
-  for (const first of presentPlaces.keys()) {
-    const move = moves.get(first)!;
-    const { places } = move;
-    if (!areGone.has(places)) {
-      areGone.set(places, true);
-      for (const place of places) if (!(await isGone(place, move))) areGone.set(places, false);
-    }
-    if (areGone.get(places)) gone.add(first);
-  }
+): Promise<Map<string, string>> {
+  const gone = new Map<string, string>();
+  for (const [first, move] of moves)
+    if (!(await isThere(move.to)) || isMadeAnew(move.to, move)) gone.set(first, move.id);
   return gone;
-}
-
-function placesOf({ folder, files }: StepChanges, stateOf: (file: FileChange) => FileState) {
-  const places = new Map<string, string[]>();
-  for (const file of files) {
-    const state = stateOf(file);
-    if (state)
-      places.set(versionOf(state), [...(places.get(versionOf(state)) ?? []), join(folder, file.rel)]);
-  }
-  return places;
 }

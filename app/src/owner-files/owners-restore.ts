@@ -39,8 +39,10 @@ export const cutRestores = leftovers<CutRestore>('restore', async (begun) => {
   const { id, owner_id, folder, confirmed, planned, undo } = begun;
   await Promise.all([partFiles.clear(), filesAside.clear()]);
   const files: FileChange[] = [];
-  for (const change of planned)
-    if (isSameState(await stateNow(join(folder, change.rel)), change.now)) files.push(change);
+  for (const change of planned) {
+    const now = await stateNow(join(folder, change.rel));
+    if (isSameState(now, change.now)) files.push({ ...change, now });
+  }
   // otherwise the files that were already restored would count as the owner's own work
   if (files.length) await noteChanges({ folder, owner_id, files });
   await restoreForOwner(id, confirmed, owner_id, undo);

@@ -157,9 +157,8 @@ async function putBackFiles(
     course.begins(folder, planned, undo.id);
   }
 
-  /** The files that have come back by being renamed, and the names from which they have come, mapped to the old ones. */
+  /** The files that have come back by being renamed. */
   const movedBack = new Set<string>();
-  const oldNamesOf = new Map<string, string>();
 
   /** What `versionOfDatabase` returned for the databases before `mayTouch` judged them. */
   const judged = new Map<string, string>();
@@ -215,13 +214,7 @@ async function putBackFiles(
         // a file that only gets its old date back is noted too. Otherwise the date would later count as a change by the
         // owner
         if (differs.has(rel) ? was || now : !isSameState(was, now))
-          touched.push({
-            rel,
-            was,
-            now,
-            ...(oldNamesOf.has(rel) && { movedTo: oldNamesOf.get(rel)! }),
-            ...(mode !== undefined && { mode }),
-          });
+          touched.push({ rel, was, now, ...(mode !== undefined && { mode }) });
         if (differs.has(rel)) marked.push(rel);
         if (Date.now() - notedAt > NOTED_MS) await noteTouched();
       } catch (failure) {
@@ -267,7 +260,6 @@ async function putBackFiles(
     await makeFolder(point, dirname(join(folder, name)));
     replaceVersion(path, join(folder, name), undefined);
     movedBack.add(name);
-    oldNamesOf.set(rel, name);
     if (open.has(rel)) await moveLocks(path, join(folder, name)).catch(tell(`a lock stays where ${rel} was`));
     return true;
   }

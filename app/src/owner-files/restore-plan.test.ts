@@ -393,7 +393,7 @@ test('payments that were sent and deleted under the names that an agent gave the
   const recreated = async () =>
     (await planOf(id)).flatMap(({ does, yours }) => (does === 'recreate' ? [yours] : []));
   rmSync(at('May 1'));
-  expect(await recreated()).toEqual([undefined, undefined]); // nothing tells which of the two was deleted
+  expect(await recreated()).toEqual(['yes', undefined]);
   rmSync(at('May 2'));
   expect(await recreated()).toEqual(['yes', 'yes']);
 });

@@ -144,7 +144,7 @@ export async function planRestore(
   const begunAnew = new Set(besides.flatMap(({ rel, isBegunAnew }) => (isBegunAnew ? rel : [])));
   const isOnlyOne = await movedFromUnsaved(point.at_ms, folder);
   const missing = new Set(lost.filter((rel) => !lookAt(join(folder, rel))).map((rel) => join(folder, rel)));
-  const former = missing.size ? await formerPlaces(point.at_ms) : new Map<string, string>();
+  const formerPlace = await formerPlaces(missing.size ? point.at_ms : Infinity);
   /** Files that the restore point doesn't hold, but that are still in the folder under other names. */
   const renamed: PlannedFile[] = [];
   async function compare(copy: string, place: string) {
@@ -202,8 +202,8 @@ export async function planRestore(
     const mode = isSaved.has(rel) && !marked.has(rel) ? await owners.ownMode(place, saved) : undefined;
     if (mode !== undefined) ownModes.set(rel, mode);
     const isNew = !yours && does === 'remove' && !furtherNames.has(rel);
-    const was = former.get(place) ?? '';
-    const isRenamed = isNew && isAlone && missing.has(was) && !(await isDatabase(place));
+    const was = (isNew && formerPlace(place)) || '';
+    const isRenamed = isAlone && missing.has(was) && !(await isDatabase(place));
     if (isRenamed) {
       newer.set(pathBelow(folder, was), place);
       renamed.push({ rel: pathBelow(folder, was), does: 'recreate', seen: '' });

@@ -10,11 +10,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { lookAt, mkdir, open, rm } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
-import { BLOCK, CLOCK_STEP_MS } from '../foundation/file-facts.ts';
+import { BLOCK, CLOCK_STEP_MS, idOfFile } from '../foundation/file-facts.ts';
 import { freeBytes } from '../foundation/free-bytes.ts';
 import { inItsTurn } from '../foundation/in-turns.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
-import { fileId } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { watchFolders, type FolderWatch } from '../foundation/watched-folders.ts';
 import { startedPrograms } from '../foundation/written-by-ended.ts';
@@ -178,7 +177,7 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
   function isFromElsewhere(found: Stats, before?: Stats): boolean {
     const { birthtimeMs, mtimeMs } = found;
     const isOlder = birthtimeMs > 0 && Math.max(birthtimeMs, mtimeMs) < began - CLOCK_STEP_MS;
-    return isOlder && !it.fileIds.has(fileId(found)) && !(before && idOf(before) === idOf(found));
+    return isOlder && !it.fileIds.has(idOfFile(found)) && !(before && idOf(before) === idOf(found));
   }
 
   /** Whether no program of an agent has run since a change was reported: then the change is somebody else's. */

@@ -1,4 +1,5 @@
 /** Records which files agents' commands and programs changed. The activity log only knows the app's own writes. */
+import type { Stats } from 'node:fs';
 import { join } from 'node:path';
 import { lstat, lstatIfThere } from '../foundation/exact-names.ts';
 import { sha256File, SMALL } from '../foundation/file-digest.ts';
@@ -7,7 +8,7 @@ import { openForWriting } from '../foundation/open-elsewhere.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { parsed } from '../shared/json-text.ts';
 import { besideJournal, dropJournals, hasWholePages, isDatabase, NEW_ROWS } from './databases.ts';
-import { isSameTime, type SurveyedFile } from './folder-survey.ts';
+import { factsOf, isSameTime, type FileFacts, type SurveyedFile } from './folder-survey.ts';
 import { isElsewhere } from './held-files.ts';
 
 const LARGEST_RECORD = 4 * 1024 * 1024;
@@ -28,6 +29,8 @@ export type FileState = {
   digest?: string;
   /** When the file last changed, a time that programs can't set. Noted for larger files with an old date. */
   ctimeMs?: number;
+  /** Tells which file it is, whatever its name: see `idOfFile`. Missing in older records. */
+  id?: string;
 } | null;
 
 export interface FileChange {
@@ -35,8 +38,6 @@ export interface FileChange {
   rel: string;
   was: FileState;
   now: FileState;
-  /** The new path in the folder if the file was moved. Missing if that isn't certain. */
-  movedTo?: string;
   /** The mode that a new or restored file was given, unless the owner had chosen it. */
   mode?: number;
   /** The path of a copy of the earlier version. */
@@ -321,11 +322,12 @@ export async function stateNow(path: string): Promise<FileState> {
   return found?.isFile() ? stateOfFile(path, found) : null;
 }
 
-/** Like `stateNow`, for a plain file whose size and time were just `found`. */
-export async function stateOfFile(path: string, found: SizeAndTime): Promise<FileState> {
+/** Like `stateNow`, for a plain file whose facts were just `found`. */
+export async function stateOfFile(path: string, found: Stats): Promise<FileState> {
+  const file = factsOf(found);
   const mayBeDatabase = hasWholePages(found.size);
   const journal = mayBeDatabase && (await lstatIfThere(path + NEW_ROWS).catch(() => undefined));
-  return journal && (await isDatabase(path)) ? stateOfBoth(found, journal) : stateOfBoth(found);
+  return journal && (await isDatabase(path)) ? stateOfBoth(file, journal) : stateOfBoth(file);
 }
 
 /** Adds to a larger file's state when the file last changed, if its date doesn't tell that. */
@@ -352,16 +354,19 @@ export async function statesOf(folder: string, files: SurveyedFile[]): Promise<M
   return new Map([...all].map(([rel, file]) => [rel, stateOfBoth(file, journals.get(rel))]));
 }
 
-type SizeAndTime = Pick<NonNullable<FileState>, 'size' | 'mtimeMs'>;
+type SizeAndTime = Pick<FileFacts, 'size' | 'mtimeMs'>;
 
 /**
  * The size and latest time of a file and its journal together. An empty journal doesn't count, nor does a "-journal":
  * it only has what a change has replaced, and a program that an agent has cut off from its database goes on writing it
  * beside the new one.
  */
-function stateOfBoth({ size, mtimeMs }: SizeAndTime, journal?: SizeAndTime): FileState {
-  if (!journal?.size) return { size, mtimeMs };
-  return { size: size + journal.size, mtimeMs: Math.max(mtimeMs, journal.mtimeMs) };
+function stateOfBoth(
+  { size, mtimeMs, id }: SizeAndTime & Pick<FileFacts, 'id'>,
+  journal?: SizeAndTime,
+): FileState {
+  if (!journal?.size) return { size, mtimeMs, id };
+  return { size: size + journal.size, mtimeMs: Math.max(mtimeMs, journal.mtimeMs), id };
 }
 
 export function isSameState(a: FileState, b: FileState): boolean {

@@ -68,7 +68,6 @@ import {
   type Stored,
   watched,
   MOMENT_MS,
-  movedSince,
   overlapping,
   pointsOf,
   setState,
@@ -503,8 +502,7 @@ async function compareAfterKill(stored: Stored) {
     points: [],
     ...rest,
     files: new Map(files),
-    fileIds: new Map<string, string>(),
-    places: new Map<string, string>(),
+    fileIds: new Set<string>(),
     journals: new Map(journals),
     links: new Map(links),
     furtherNames: new Map(furtherNames),
@@ -566,13 +564,12 @@ async function isAway({ folder, itself }: Pick<Watched, 'folder' | 'itself'>): P
 async function listFolder(folder: string): Promise<Watched> {
   const seenAt = Date.now();
   const found = await survey(folder, { entersHistory: false });
-  const { files, fileIds, links, remade, repositories } = found;
+  const { files, links, remade, repositories } = found;
   const marks = await marksOf(folder, found);
   return {
     folder,
     files: await statesOf(folder, files),
-    fileIds,
-    places: fileIds,
+    fileIds: idsOf(files),
     seenAt,
     touchedAt: touchedAmong(files),
     journals: await journalsAmong(folder, files),
@@ -678,20 +675,18 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const { remade, repositories } = found;
   const touchedAt = touchedAmong(found.files);
   const changedAt = new Map(found.files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
-  const moved = movedSince(it, found.fileIds);
   changes = changes.map(({ was, now, ...change }) => ({
     ...change,
     was: withChangeTime(was, it.touchedAt.get(change.rel)),
     now: withChangeTime(now, touchedAt.get(change.rel)),
-    ...(!now && moved.has(change.rel) && { movedTo: moved.get(change.rel)! }),
     ...(cutOff.has(change.rel) && now && { replacedAt: changedAt.get(change.rel)! }),
     ...(saved.overwritten.has(change.rel) && !it.missedEnd && { wasSaved: true as const }),
   }));
   const sharedFiles = sharedAmong(found.files);
   const journals = await journalsAmong(it.folder, found.files, it.journals);
   Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, journals, sharedFiles, disks });
-  Object.assign(it, { remade, repositories, places: found.fileIds });
-  if (begins) it.fileIds = found.fileIds;
+  Object.assign(it, { remade, repositories });
+  if (begins) it.fileIds = idsOf(found.files);
   await noteNextChanges(placesOf(it));
   const renamed = await movedByPrograms(it, changes);
   const unlinked = await unlinkedAmong(it, changes, renamed, cutOff);
@@ -794,5 +789,7 @@ const sharedAmong = (files: SurveyedFile[]) =>
 /** The paths of the files, and when each was last written. */
 const placesOf = ({ folder, files }: Watched) =>
   [...files].map(([rel, state]): [string, number] => [join(folder, rel), state?.mtimeMs ?? 0]);
+
+const idsOf = (files: SurveyedFile[]) => new Set(files.map(({ id }) => id));
 
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));

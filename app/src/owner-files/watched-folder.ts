@@ -1,6 +1,4 @@
 /** The folders in which agents' programs run, or did recently, and what is known of each: see `step-watch.ts`. */
-import { join } from 'node:path';
-import { lookAt } from '../foundation/exact-names.ts';
 import type { Note } from '../foundation/leftovers.ts';
 import type { ProgramsSeen, WrittenSoFar } from '../foundation/programs-using-files.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -10,7 +8,7 @@ import type { FolderIdentity } from './deleted-folder.ts';
 import type { FurtherNames } from './joined-files.ts';
 import type { Marks } from './marks.ts';
 import type { Journal, Journals } from './old-journals.ts';
-import { isSameState, type FileState } from './step-changes.ts';
+import type { FileState } from './step-changes.ts';
 
 /** During a command shorter than this, changes by the owner are unlikely. */
 export const MOMENT_MS = 2000;
@@ -100,10 +98,8 @@ export interface Watched {
   itself?: FolderIdentity | undefined;
   /** Maps the folder's files to their states at the last comparison. */
   files: Map<string, FileState>;
-  /** The `fileId` of each file that was there when the latest program of an agent began, with the file's path. */
-  fileIds: ReadonlyMap<string, string>;
-  /** The same for the last comparison. */
-  places: ReadonlyMap<string, string>;
+  /** The ids (`idOfFile`) of the files that were there when the latest program of an agent began. */
+  fileIds: ReadonlySet<string>;
   /** When the last comparison began, in milliseconds since 1970. */
   seenAt: number;
   /** When each file was last written, or moved here, in milliseconds since 1970. Programs can't set this time. */
@@ -195,27 +191,6 @@ export const doOverlap = (folder: string, other: string) =>
 /** The folders in which agents' programs run and that are this folder, contain it or lie inside it. */
 export const overlapping = (folder: string): Watched[] =>
   [...watched.values()].filter((it) => it.running.size && doOverlap(folder, it.folder));
-
-/**
- * Maps the old paths of files that were moved since the last comparison to their new ones: a file keeps its id. `now` has
- * the present paths by these ids.
- */
-export function movedSince(
-  { folder, files, places, seenAt }: Watched,
-  now: Watched['places'],
-): Map<string, string> {
-  const moved = new Map<string, string>();
-  for (const [id, rel] of places) {
-    const to = now.get(id) ?? rel;
-    const found = to === rel ? undefined : lookAt(join(folder, to));
-    // A new file may have got the id of a deleted one. Some disks don't tell when a file was made
-    const isOld = found?.birthtimeMs
-      ? found.birthtimeMs < seenAt
-      : isSameState(files.get(rel) ?? null, found ?? null);
-    if (found && isOld) moved.set(rel, to);
-  }
-  return moved;
-}
 
 export function setState(files: Watched['files'], rel: string, state: FileState) {
   if (state) files.set(rel, state);

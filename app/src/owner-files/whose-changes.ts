@@ -307,14 +307,15 @@ async function changedMeanwhile(folder: string, changes: FileChange[], step: Ste
   if (!watch) return undefined;
   const files = new Set<string>();
   // a program that moves a file writes nothing, so that anybody may have done it
-  const moved: FileState[] = [];
+  const moved = new Set<string | undefined>();
   for (const { rel, was, now } of changes) {
     const found = now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
-    if (found && found.birthtimeMs < step.beganAt && (!was || found.mtimeMs < step.beganAt)) moved.push(now);
+    if (found && found.birthtimeMs < step.beganAt && (!was || found.mtimeMs < step.beganAt))
+      moved.add(now?.id);
   }
   for (const { rel, was, now } of changes) {
     const place = join(folder, rel);
-    const isMoved = moved.includes(now) || (!now && moved.some((state) => isSameState(state, was)));
+    const isMoved = moved.has((now ?? was)?.id);
     const isTheirs = (ending: string) => watch.mayHaveWritten(place + ending, was?.mtimeMs);
     if (isMoved || ['', NEW_ROWS].some(isTheirs)) files.add(place);
   }
