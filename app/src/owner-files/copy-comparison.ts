@@ -21,6 +21,7 @@ import { changesSince, type StepChanges } from './step-changes.ts';
 
 const LINK = 'leads to ';
 const EMPTY_FOLDER = 'empty folder';
+const EMPTY_FILE = sha256('');
 
 /** A digest, a large file's size and time, a link's target or `EMPTY_FOLDER`. "" if unreadable, undefined if gone. */
 export type Version = string | undefined;
@@ -114,6 +115,9 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
           : 'bring';
     changes.push({ rel, list, inCopy, inFolder, start: start.get(rel) });
   }
+  // a file that was only moved in the copy takes along what the owner has changed in it
+  for (const change of movedAmong(changes).keys())
+    if (change.inFolder && !change.inFolder.startsWith(LINK)) change.list = 'remove';
   await joinFileSets(changes, { folder, present, start });
   // a copy of a git repository has a `.git` from the start, for a branch of its own; any other repository was made in
   // the copy
@@ -191,7 +195,7 @@ export function deletedAmong(changes: CopyChange[]): CopyState['deleted'] {
 
 /**
  * The files that were only renamed in the copy: maps the changes with their old names to those with the new ones. Leaves
- * out files that have changed in the folder if there are several alike.
+ * out empty files, and those that have changed in the folder if there are several alike.
  */
 export function movedAmong(changes: CopyChange[]): Map<CopyChange, CopyChange> {
   const [gone, come] = [new Map<Version, CopyChange[]>(), new Map<Version, CopyChange[]>()];
@@ -199,7 +203,7 @@ export function movedAmong(changes: CopyChange[]): Map<CopyChange, CopyChange> {
     const [list, version] = change.inCopy === undefined ? [gone, change.start] : [come, change.inCopy];
     const alike = list.get(version);
     if (alike) alike.push(change);
-    else if (version) list.set(version, [change]);
+    else if (version && version !== EMPTY_FILE) list.set(version, [change]);
   }
   const moved = new Map<CopyChange, CopyChange>();
   for (const [version, alike] of gone) {

@@ -396,6 +396,7 @@ test('pictures stay beside the owner’s page if the copy has moved their folder
   const { folder } = await makePlace({ 'trip/page': 'sea.jpg', 'trip/sea.jpg': 'sea', 'trip/bill': 'paid' });
   const { path } = await openCopy(talk);
   renameSync(join(path, 'trip'), join(path, 'trip 2026'));
+  fillFolder(path, { 'trip 2026/page': 'sea.jpg, by Maya' });
   fillFolder(folder, { 'trip/page': 'sea.jpg, new!' });
   expect(await bringBack(talk)).toMatchObject({ both: ['trip/page'] });
   expect(Object.keys(readFolder(join(folder, 'trip')))).toEqual(['page', 'sea.jpg']);
@@ -466,8 +467,8 @@ test('a letter that was moved in the copy takes along what the owner has added i
   for (const name of ['letter', 'note']) renameSync(join(path, name), join(path, 'archive', name));
   rmSync(join(path, 'archive/a'));
   fillFolder(folder, { letter: 'Dear Mr Cohen, PS' });
-  expect(await copyState(talk)).toMatchObject({ both: ['letter'], moved: { letter: 'archive/letter' } });
-  const brought = await bringBack(talk, { take: ['letter'] });
+  expect(await copyState(talk)).toMatchObject({ both: [], remove: ['letter', 'note'] });
+  const brought = await bringBack(talk);
   expect(brought).not.toHaveProperty('removed_files');
   expect(readFolder(folder)).toEqual({ 'archive/letter': 'Dear Mr Cohen, PS', 'archive/note': 'note' });
   expect(await copyState(talk)).toMatchObject({ bring: [], remove: [], both: [] });

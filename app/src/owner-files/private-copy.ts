@@ -13,14 +13,7 @@ import { agentsProgramsIn } from '../foundation/programs-using-files.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { InUse } from '../shared/records/restore.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
-import {
-  asLists,
-  compareCopy,
-  deletedAmong,
-  fingerprint,
-  isCopyThere,
-  movedAmong,
-} from './copy-comparison.ts';
+import { asLists, compareCopy, deletedAmong, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { changedOutside } from './changed-elsewhere.ts';
 import { copiesFolder } from './copies-folder.ts';
 import { discard } from './discard.ts';
@@ -103,15 +96,11 @@ export function copyState(whose: Whose): Promise<CopyState | null> {
     const { path, left_out } = copy;
     const changes = await compareCopy(copy, folder);
     const deleted = deletedAmong(changes);
-    const moved = Object.fromEntries(
-      [...movedAmong(changes)].flatMap(([{ rel, list }, to]) => (list === 'both' ? [[rel, to.rel]] : [])),
-    );
     return {
       path,
       folder,
       ...asLists(changes),
       ...(deleted && { deleted }),
-      ...(Object.keys(moved).length && { moved }),
       ...(left_out && { left_out }),
     };
   });

@@ -117,8 +117,6 @@ export interface CopyState extends CopyComparison {
   folder: string;
   /** Those of `both` that were deleted in the copy, and those that were deleted in the folder. Missing if none was. */
   deleted?: { inCopy: string[]; inFolder: string[] };
-  /** Those of `both` that were only renamed in the copy, with their new paths. Taking them renames the folder's version. */
-  moved?: Record<string, string>;
   /** What the copy lacks: files that are too large or can't be read, and links to places outside the folder. */
   left_out?: Uncovered;
 }

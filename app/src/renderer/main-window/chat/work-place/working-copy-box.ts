@@ -95,9 +95,7 @@ function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
 }
 
 /** What has happened to the file in one of the two places, if it wasn't just changed there. */
-function otherwise(path: string, { deleted, moved = {} }: CopyState): string {
-  const to = moved[path];
-  if (to) return tf('work_copy_moved', { path: inOwnDirection(to) });
+function otherwise(path: string, { deleted }: CopyState): string {
   if (deleted?.inCopy.includes(path)) return t('work_copy_deleted');
   return deleted?.inFolder.includes(path) ? t('work_copy_deleted_here') : '';
 }
