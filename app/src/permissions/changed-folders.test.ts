@@ -116,6 +116,29 @@ onUnix('a script that speaks of the home folder may change each folder there tha
   expect(foldersChangedIn(request)).toEqual([at('Shop'), at('Photos')]);
 });
 
+onUnix.each([
+  ['python3 fix.py', "open('../Accounts/list.csv', 'w')", 'Accounts'],
+  ['python3 fix.py', "import os\nopen(os.path.join(base, '..', 'Accounts', 'a'), 'w')", 'Accounts'],
+  [
+    'python3 fix.py',
+    "import os\n(Path(__file__).parent.parent / 'Accounts' / f'{year}').unlink()",
+    'Accounts',
+  ],
+  ['node fix.js', "fs.writeFileSync('../Accounts/2025/a', text)", 'Accounts/2025'],
+  ['php fix.php', "<?php file_put_contents(dirname(__DIR__) . '/Accounts/a', $text);", 'Accounts'],
+  ['npm run fix', "fs.writeFileSync(join(__dirname, '../Accounts/a'), text)", 'Accounts'],
+  ['python3 fix.py', "import os\nopen('HOME/Accounts/a', 'w')", 'Accounts'],
+  ['node fix.js', "fs.writeFileSync(join(__dirname, '../sub/a'), read('../Shop.txt'))", ''],
+  ['python3 fix.py', "import os\nprint(open('../Accounts/list.csv').read())", ''],
+])('%s with the code %s also changes: %s', (command, code, folder) => {
+  const { at, file } = ownersFolders();
+  file('Shop.txt');
+  file('Shop/package.json', '{ "scripts": { "fix": "node fix.js" } }');
+  for (const name of ['fix.py', 'fix.js', 'fix.php']) file(`Shop/${name}`, code.replace('HOME', at('')));
+  const found = foldersChangedIn({ kind: 'run_command', agent_id: 'maya', command, cwd: at('Shop') });
+  expect(found).toEqual([at('Shop'), ...(folder ? [at(folder)] : [])]);
+});
+
 onUnix('a command that searches the home folder may change all folders there', () => {
   const { at } = ownersFolders();
   const all = expect.arrayContaining([at('Photos'), at('Accounts')]);

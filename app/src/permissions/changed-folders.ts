@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
-import { entriesOf } from '../foundation/folder-entries.ts';
+import { entriesOf, namesIn } from '../foundation/folder-entries.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { entersFolder, foldersOf, MOST_CHARACTERS, scriptTexts } from './command-guard.ts';
@@ -59,12 +59,14 @@ const LEAVES_FOLDERS = /\b(cd|ls|du|df|mv|cp(?!\s+-[-\w]*[ar]))\s[^;&|\n]*/gi;
 /** How a command unpacks an archive, perhaps into folders that only the archive names. */
 const UNPACKS =
   /tar\s+(-\S+\s+)*-{0,2}\w*x|\bunzip\s+(?!-[lptvz])|\b(7z\w*|unrar)\s+[xe]\b|\bunar\b|\bcpio\b|extractall|unpack/i;
+/** How code finds the folder around its own: "../", `join(base, '..')`, `dirname(__DIR__)`, `Path(__file__).parent`. */
+const GOES_UP = /(?<!\.)\.\.[\\/'"`]|\.parents?\b|dirname\([^)]*(dirname|__dir)/i;
 /** Stands for what "xargs" gets from earlier commands, like a variable. */
 const INPUT = '$()';
 const WORKING_FOLDER = /^\$(PWD|\{PWD\})(?=[\\/])/;
 /** Code that matches none of these words only reads. */
 const CODE_WRITES =
-  /write|save|remove|delete|unlink|rename|replace|move|copy|rmtree|\brm|truncate|chmod|execute|to_\w+\(|['"][wax]b?\+?['"]/i;
+  /write|put_contents|save|remove|delete|unlink|rename|replace|move|copy|rmtree|\brm|truncate|chmod|execute|to_\w+\(|['"][wax]b?\+?['"]/i;
 
 /**
  * The folders in which an action's program plainly works or writes, besides the one in which it is started: those that
@@ -72,9 +74,18 @@ const CODE_WRITES =
  */
 export function foldersChangedIn({ command, cwd = '', dirs = [], works_in = [] }: PolicyRequest): string[] {
   if (command === undefined) return [...dirs, ...works_in];
-  const found = [command, ...shellScripts(command, cwd)].flatMap((text) => foldersChangedBy(text, cwd));
-  const scripts = found.length ? scriptTexts(command, cwd).filter((text) => CODE_WRITES.test(text)) : [];
-  return [...new Set([...found, ...scripts.flatMap((text) => changedAtHome(text, foldersOf(command, cwd)))])];
+  const lines = [command, ...shellScripts(command, cwd)];
+  const found = lines.flatMap((text) => foldersChangedBy(text, cwd));
+  const byCode = (text: string) => {
+    const entered = [...foldersOf(text, cwd)];
+    const scripts = scriptTexts(text, cwd).filter((code) => CODE_WRITES.test(code));
+    return scripts.flatMap((code) => [
+      // other paths may begin at the script's folder or at that of the command
+      ...foldersHolding(placesIn(entered.slice(-1), placesInCode(code, entered).filter(isFull))),
+      ...changedAtHome(code, entered),
+    ]);
+  };
+  return [...new Set([...found, ...(found.length ? lines.flatMap(byCode) : [])])];
 }
 
 /**
@@ -106,7 +117,7 @@ export function foldersChangedBy(text: string, cwd: string): string[] {
     );
   });
   const runsCode = changing.some(({ words }) => words.some(isOneOf(INTERPRETERS)));
-  const names = [...given, ...(runsCode ? placesInCode(command) : [])];
+  const names = [...given, ...(runsCode ? placesInCode(command, entered) : [])];
   // "cd build && cmake .." works in the folder around "build", not in the one around `cwd`
   const isAround = (place: string) => pathBelow(existsSync(place) ? place : dirname(place), cwd) !== '';
   const places = [
@@ -114,19 +125,19 @@ export function foldersChangedBy(text: string, cwd: string): string[] {
     ...withFitting(placesIn(entered, names)).filter((place) => !isAround(place)),
     ...(changing.length ? [...entered.filter(isFolder), ...changedAtHome(command, entered)] : []),
   ];
-  const folders = new Set(
-    places
-      // of a link to a file, such as a till's database on another disk, the file's own folder is changed too
-      .flatMap((place) => (isFolder(place) ? place : [dirname(place), dirname(realPlace(place))]))
-      // without `cwd`, `entered` begins with the folder in which this app was started, where the command writes nothing
-      .filter(
-        (folder) => isFolder(folder) && folder !== dirname(folder) && (cwd || folder !== process.cwd()),
-      ),
-  );
+  // without `cwd`, `entered` begins with the folder in which this app was started, where the command writes nothing
+  const folders = new Set(foldersHolding(places).filter((folder) => cwd || folder !== process.cwd()));
   const all = [...folders, ...foldersAround(folders)];
   const isOfRepository = changing.some(({ words }) => words.some(isOneOf(CHANGE_REPOSITORY)));
   return [...new Set([...all, ...(isOfRepository ? all.flatMap(repositoriesAround) : [])])];
 }
+
+/** These folders, and those that hold these files. */
+const foldersHolding = (places: string[]) =>
+  places
+    // of a link to a file, such as a till's database on another disk, the file's own folder is changed too
+    .flatMap((place) => (isFolder(place) ? place : [dirname(place), dirname(realPlace(place))]))
+    .filter((folder) => isFolder(folder) && folder !== dirname(folder));
 
 /** The innermost folders that hold more than `MANY` of these. */
 function foldersAround(folders: Set<string>): string[] {
@@ -144,12 +155,33 @@ const valuesIn = (commands: Command[]) =>
     .flatMap(({ words }) => words.map(({ text }) => text.replace(OPTION, '')))
     .filter((text) => text !== '' && !isVariable(text));
 
-/** The paths in quotes in a program's code, each up to its first variable part. Empty for code that only reads. */
-function placesInCode(code: string): string[] {
+/**
+ * The paths in quotes in a program's code, each up to its first variable part. If the code goes up from its own folder,
+ * those that begin with a folder found there are also given in full: "Path(__file__).parent.parent / 'Accounts'". Empty
+ * for code that only reads.
+ */
+function placesInCode(code: string, entered: string[]): string[] {
   if (!CODE_WRITES.test(code)) return [];
   const quoted = code.split(/["'`]/).map((text) => text.replace(/[{$%*][^]*/, ''));
-  return quoted.filter((text) => /^(~|\.\.|[^\s]*[\\/])[^\n]*$/.test(text));
+  const paths = quoted.filter((text) => /^(~|\.\.|[^\s]*[\\/])[^\n]*$/.test(text));
+  return GOES_UP.test(code) ? [...paths, ...foundAround(resolve(entered.at(-1) ?? ''), quoted)] : paths;
 }
+
+/** The full paths of those of `names` that begin with a folder beside this one, or beside the one around it. */
+function foundAround(folder: string, names: string[]): string[] {
+  const [within, ...around] = [folder, dirname(folder), dirname(dirname(folder))].map((place) => ({
+    place,
+    names: new Set(namesIn(place)),
+  }));
+  return names.flatMap((name) => {
+    const path = name.replace(/^[.\\/]+/, '');
+    const [first = ''] = path.split(/[\\/]/);
+    const found = within!.names.has(first) ? undefined : around.find((each) => each.names.has(first));
+    return found && isFolder(join(found.place, first)) ? join(found.place, path) : [];
+  });
+}
+
+const isFull = (name: string) => /^([~\\/]|[a-z]:)/i.test(name);
 
 /**
  * The folders in the home folder that a command names, if it works there or speaks of it: "Path.home() / 'Downloads'". All
