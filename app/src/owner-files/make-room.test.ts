@@ -3,17 +3,20 @@ import { mkdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
-import { makePlace } from '../../../tests/support/work-place.ts';
+import { makePlace, origin } from '../../../tests/support/work-place.ts';
+import { beforeStep } from './before-step.ts';
+import { home } from './point-store.ts';
 import * as points from './restore-points.ts';
-import { watchStep } from './step-watch.ts';
+import { lackedByPoints, watchStep } from './step-watch.ts';
 
 const BYTES = 32 * 1024 * 1024;
 
 /** Mounts a small disk; returns false if this account may not do that. */
-function mountDisk(folder: string, bytes = BYTES): boolean {
-  mkdirSync(folder);
+function mountDisk(folder: string, bytes = BYTES, names = 0): boolean {
+  mkdirSync(folder, { recursive: true });
+  const limits = `size=${bytes},nr_inodes=${names}`;
   try {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${bytes}`, 'tmpfs', folder], { stdio: 'ignore' });
+    execFileSync('mount', ['-t', 'tmpfs', '-o', limits, 'tmpfs', folder], { stdio: 'ignore' });
   } catch {
     return false;
   }
@@ -77,5 +80,24 @@ onLinux(
     fillFolder(disk, { letter: 'by an agent' });
     await endStep();
     expect(await points.restore(id)).toMatchObject({ removed: 1, recycled: 1 });
+  },
+);
+
+onLinux.for([9, 12])(
+  'what a command changes is called lost if the disk was too full for its restore point (%i names)',
+  async (names, context) => {
+    const { folder, at } = await makePlace({ old: 'old' });
+    if (!mountDisk(home, BYTES, names)) return context.skip();
+    const begin = (run_id: string) =>
+      beforeStep(folder, { ...origin, run_id }, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    await (
+      await begin('first')
+    )?.();
+    fillFolder(folder, { 'contracts/new/1': 'new' });
+    const beganAt = Date.now();
+    const end = await begin('second');
+    const isLost = await lackedByPoints(beganAt);
+    expect(['old', 'contracts/new/1'].map((rel) => isLost(at(rel)))).toEqual([false, true]);
+    await end?.();
   },
 );

@@ -29,6 +29,7 @@ import { lookForWindows } from '../foundation/shown-windows.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { watchWriting } from '../foundation/writing-beside.ts';
 import { countWritten } from '../foundation/written-by-ended.ts';
+import { enabled } from '../settings/capability-switches.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import { besideJournal, clearLeftovers, hasWholePages } from './databases.ts';
 import { identityOf, isDeleted, isDiskAway } from './deleted-folder.ts';
@@ -59,7 +60,7 @@ import {
   MOST_SHARED,
 } from './open-files.ts';
 import { coverHeld } from './point-copies.ts';
-import { holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
+import { allPoints, holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
 import { followSaving } from './saved-elsewhere.ts';
 import { endKeeping, forgetSaved, keepSaved, noteOverwritten } from './saved-meanwhile.ts';
 import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
@@ -223,14 +224,21 @@ export function pointsOfSteps(): Set<string> {
  */
 export async function lackedByPoints(since: number): Promise<(place: string) => boolean> {
   const lacking = new Set<string>();
-  for (const { folder, running, kept, held } of watched.values()) {
+  for (const it of watched.values()) {
+    const { folder, running, files, kept, held } = it;
     for (const step of running) {
       for (const id of pointsOf(step)) await saveEndangered(id);
-      const { excluded = [] } = (await readPoint(step.again ?? '')) ?? (await readPoint(step.point)) ?? {};
-      for (const rel of excluded) {
+      const own = await readPoint(step.point);
+      const { excluded = [] } = (await readPoint(step.again ?? '')) ?? own ?? {};
+      // if the restore point failed, such as on a full disk, an earlier one may still have some files
+      const hasFailed = enabled('checkpoints') && !own?.covered && !own?.excluded;
+      const earlier = hasFailed && (await allPoints()).find((one) => one.folder === folder && one.covered);
+      for (const rel of hasFailed ? files.keys() : excluded) {
         const place = join(folder, rel);
         const isKept =
-          (await isThere(kept.get(rel)?.path ?? '')) || (await isApart(place, held.get(rel) ?? ''));
+          (await isThere(kept.get(rel)?.path ?? '')) ||
+          (await isApart(place, held.get(rel) ?? '')) ||
+          (earlier && (await keptVersion(it, earlier.id, { rel, was: files.get(rel) ?? null })));
         if (!isKept) lacking.add(place);
       }
     }
