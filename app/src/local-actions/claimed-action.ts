@@ -101,7 +101,8 @@ export interface OwnerFiles {
     request: PolicyRequest,
   ): Promise<(() => Promise<{ repository: string; point: string; lines: string[] }[]>) | undefined>;
   /**
-   * Finds the files that programs have open although the action has deleted or replaced them, with the programs' names.
+   * Finds the files that programs have open although the action has deleted or replaced them, or moved a database, with
+   * the programs' names.
    * Called after the effect and before the function that `restorePoint` returns.
    */
   cutOffPrograms?(origin: ActionOrigin): Promise<Map<string, string[]>>;
@@ -421,7 +422,7 @@ const stillOpen = (programs: Map<string, string[]>): InUse => ({
 const cutOffFrom = (programs: Map<string, string[]>) => ({
   files: [...programs.keys()].slice(0, MOST_UNSAVED),
   programs: [...new Set([...programs.values()].flat())],
-  note: 'These programs still have the earlier files open, which the command has deleted or replaced. What they write is in none of the present files, so it will be missing. Restart those that you have started yourself, and tell the owner about the others.',
+  note: 'These programs still have the earlier files open, which the command has deleted, replaced or moved. What they write is in none of the present files, or fails, so it will be missing. Restart those that you have started yourself, and tell the owner about the others.',
 });
 
 async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {

@@ -508,19 +508,20 @@ test.runIf(hasPython)(
 );
 
 test.runIf(hasPython && process.platform === 'linux').each([
-  ['cp shop.db new; echo x >> new; mv new shop.db', true],
-  ['rm shop.db', true],
-  ['rm shop.db; (exec 9> shop.db; exec sleep 9) >&- 2>&- &', true], // another program goes on with a new file
-  ['mv shop.db other.db', false],
-  ['sed -i s/colour/color/ page shop.db', false],
+  ['cp shop.db new; echo x >> new; mv new shop.db', 'shop.db'],
+  ['rm shop.db', 'shop.db'],
+  ['rm shop.db; (exec 9> shop.db; exec sleep 9) >&- 2>&- &', 'shop.db'], // another program goes on with a new file
+  ['mkdir old; mv shop.db old', 'old/shop.db'],
+  ['mkdir old; mv shop.db* old', '', 'WAL'],
+  ['sed -i s/colour/color/ page shop.db', ''],
 ])(
-  'an agent learns which programs its command has cut off from their files: %s',
-  async (command, isCutOff) => {
+  'an agent learns which programs its command has cut off from their files: %s (%s)',
+  async (command, cutOff, mode = 'DELETE') => {
     const { folder, at } = await makePlace({ page: 'our colour' });
-    await startShop(folder, 'DELETE');
+    await startShop(folder, mode);
     const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
     execFileSync('/bin/sh', ['-c', command], { cwd: folder });
-    const programs = isCutOff ? [[at('shop.db'), ['python3']]] : [];
+    const programs = cutOff ? [[at(cutOff), ['python3']]] : [];
     expect([...(await cutOffPrograms(origin))]).toEqual(programs);
     await end?.();
   },

@@ -31,9 +31,9 @@ import { watchWriting } from '../foundation/writing-beside.ts';
 import { countWritten } from '../foundation/written-by-ended.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
-import { besideJournal, clearLeftovers, hasWholePages } from './databases.ts';
+import { besideJournal, clearLeftovers, hasWholePages, isDatabase, usesWal } from './databases.ts';
 import { identityOf, isDeleted, isDiskAway } from './deleted-folder.ts';
-import { placesOfHeld } from './files-in-use.ts';
+import { placesOfHeld, writersOfMoved } from './files-in-use.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import {
   foldersAbove,
@@ -357,18 +357,25 @@ export async function catchUp(conversation?: string) {
 
 /**
  * Finds the files that programs have open although a command of this conversation has just deleted or replaced them,
- * with the programs' names. What these programs write from now on is in none of the present files.
+ * with the programs' names. What these programs write from now on is in none of the present files. Databases that were
+ * moved count too, since SQLite refuses to write to them, unless they are in WAL mode.
  */
 export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise<Map<string, string[]>> {
   const places: string[] = [];
-  for (const { folder, held, running } of watched.values())
-    if ([...running].some((step) => step.conversation_id === conversation_id))
-      for (const [rel, path] of held)
-        if (await isApart(join(folder, rel), path)) places.push(join(folder, rel));
+  let since = Infinity;
+  for (const { folder, held, running } of watched.values()) {
+    const own = [...running].filter((step) => step.conversation_id === conversation_id);
+    since = Math.min(since, ...own.map(({ beganAt }) => beganAt));
+    for (const [rel, path] of own.length ? held : [])
+      if (await isApart(join(folder, rel), path)) places.push(join(folder, rel));
+  }
   if (!places.length) return new Map();
   // gives programs their own files back where the command has only put copies in place, as `sed -i` does
   await catchUp(conversation_id);
-  return writersOfDeleted(places);
+  const cutOff = await writersOfDeleted(places);
+  for (const { place, programs } of await writersOfMoved(since))
+    if ((await isDatabase(place)) && !(await usesWal(place))) cutOff.set(place, programs);
+  return cutOff;
 }
 
 /** Notes that the app itself has written a file. Otherwise the change would count as one by a running program. */
