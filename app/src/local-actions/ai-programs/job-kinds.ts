@@ -9,6 +9,7 @@ import { inOneLine } from '../../shared/short-text.ts';
 import { placeToOpen, programFolder, type Asked, type KindRow } from '../kind-row.ts';
 import { publicServers } from '../mcp/servers.ts';
 import type { OutboxAction } from '../outbox-action.ts';
+import { foldersInText } from '../named-folders.ts';
 import { endingWithRun, trackChild } from '../running-children.ts';
 import { untilNews } from '../until-news.ts';
 import { programIdOf, readTask, startRun } from './job-run.ts';
@@ -44,13 +45,15 @@ export const agentsList: KindRow = {
 export const agentRun: KindRow = {
   async request(action, place) {
     localAgentsGate();
-    readTask(action);
+    const { task } = readTask(action);
     const access = accessOf(action.payload.access);
     const cwd = workFolderOf(action, place);
     const dirs = await extraFoldersOf(action, cwd, place);
     judgedFolders.set(action, dirs.map(realPath));
     const chosen = chosenFoldersOf(action);
-    return { target: `${programIdOf(action)}:${access}`, access, cwd, dirs, chosen };
+    // the program's own confinement keeps it out of other folders, unless it has full access
+    const works_in = access === 'full' ? foldersInText(task) : [];
+    return { target: `${programIdOf(action)}:${access}`, access, cwd, dirs, works_in, chosen };
   },
 
   subject: ({ action, request }) => `${displayName(action)} · ${request.access}\n(${request.cwd})`,

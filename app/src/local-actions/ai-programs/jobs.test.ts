@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { openLocalAi } from '../../../../tests/support/practice-jobs.ts';
 import { stillRunning } from '../../../../tests/support/processes.ts';
 import { addRule, setMode } from '../../permissions/policy-changes.ts';
+import type { PolicyRequest } from '../../shared/records/permission.ts';
 import { stopActionService } from '../action-service.ts';
 import { listJobs } from './jobs.ts';
 import { locate } from './locate.ts';
@@ -11,8 +12,8 @@ import { addCustom, customAgents, setEnabled } from './programs.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
-async function openJobs() {
-  const local = await openLocalAi();
+async function openJobs(options: Parameters<typeof openLocalAi>[0] = {}) {
+  const local = await openLocalAi(options);
   const { home, platform, shell } = local;
   const folder = (name: string) => (mkdirSync(join(home, name), { recursive: true }), join(home, name));
   const file = (name: string, text = '') =>
@@ -213,6 +214,19 @@ test('a job above a closed place always asks, and a folder replaced by a link wh
   symlinkSync(folder('.ssh'), open);
   await answer({ choice: 'allow' });
   expect((await bent).error).toMatch(/leads somewhere else now/);
+});
+
+test('the folders that its task names are saved before a job with full access', async () => {
+  const saved: unknown[] = [];
+  const restorePoint = async (_folder: string, _origin: object, { works_in }: PolicyRequest) =>
+    void saved.push(works_in);
+  const { run, folder, file } = await openJobs({ ownerFiles: { restorePoint } });
+  setMode('bypass');
+  const [letters, plans] = [folder('Documents/My letters'), folder('Plans')];
+  file('Plans/2027 new.md');
+  const task = `Mend the greeting in ${letters}, and note it in "~/Plans/2027 new.md" and/or /gone/list.\nSee https://a.example/b.`;
+  for (const access of ['full', 'edit']) await run({ access, task });
+  expect(saved).toEqual([[letters, plans], []]);
 });
 
 test('a reading job with nowhere to work gets a dated folder, and the owner’s recent projects', async () => {

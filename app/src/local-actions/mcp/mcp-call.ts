@@ -1,17 +1,10 @@
 /** Lists the tools of an MCP server for an agent, or calls one of them. */
-import { dirname } from 'node:path';
-import { isFolder } from '../../foundation/file-errors.ts';
 import { asCount, asFields, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { notes } from '../../shared/approval-notes.ts';
 import { cut, shortened } from '../../shared/cut.ts';
 import { localAgentsGate } from '../ai-programs/programs.ts';
-import {
-  absolutePath,
-  LONGEST_WAIT_SECONDS,
-  MAX_TEXT_RESULT,
-  programFolder,
-  type KindRow,
-} from '../kind-row.ts';
+import { LONGEST_WAIT_SECONDS, MAX_TEXT_RESULT, programFolder, type KindRow } from '../kind-row.ts';
+import { foldersNamedIn } from '../named-folders.ts';
 import { endingWithRun } from '../running-children.ts';
 import { mcpExchange } from './exchange.ts';
 import { mcpServers, newStartOf, startText } from './servers.ts';
@@ -20,7 +13,6 @@ const CALL_SECONDS = { usual: 120, least: 10, most: LONGEST_WAIT_SECONDS };
 const LIST_MS = 60_000;
 const MOST_TOOLS = 150;
 const LONGEST_SCHEMA = 2000;
-const LONGEST_PATH = 4096;
 const STARTS_ANEW = 'the command line of this MCP server has just changed; nothing was started. Ask again.';
 
 export const mcpCallRow: KindRow = {
@@ -58,19 +50,6 @@ export const mcpCallRow: KindRow = {
     return endingWithRun(action, (runEnded) => mcpCall(action.payload, AbortSignal.any([signal, runEnded])));
   },
 };
-
-/**
- * The folders of the files whose paths are in `given` or in any list or object inside it. `given` is a tool's
- * arguments, or the server's command line, which may name a database. If a file's folder doesn't exist yet, the nearest
- * folder above it counts.
- */
-function foldersNamedIn(given: unknown): string[] {
-  if (typeof given !== 'string') return Object.values(Object(given)).flatMap(foldersNamedIn);
-  if (given.length > LONGEST_PATH || !/^(~?[\\/]|[a-z]:[\\/])/i.test(given)) return [];
-  let folder = absolutePath(given) ?? '';
-  while (folder !== dirname(folder) && !isFolder(folder)) folder = dirname(folder);
-  return folder === dirname(folder) ? [] : [folder];
-}
 
 async function mcpCall(payload: Fields, signal: AbortSignal) {
   const [name, tool] = [textOrJson(payload.server), textOrJson(payload.tool)];

@@ -169,8 +169,8 @@ export interface PolicyRequest {
   /** Further folders that another AI program gets access to. */
   dirs?: readonly string[];
   /**
-   * Folders in which a tool of an MCP server will probably work, since its arguments or those of the server name them.
-   * They get a restore point first. No rule depends on them.
+   * Folders in which a tool of an MCP server or another AI program will probably work, since its arguments, those of the
+   * server or the program's task name them. They get a restore point first. No rule depends on them.
    */
   works_in?: readonly string[];
   /** The folders of another AI program's job that the agent has named. The owner or the app chose its other folders. */
