@@ -187,7 +187,7 @@ test('a restore names what it could not put back, and one of a folder that is go
 
   renameSync(folder, `${folder}-moved`);
   await point.locator('.restore-button').click();
-  await words(point).toContain('moved or deleted');
+  await words(point).toContain('move it back first');
   await expect.poll(() => hasFocus(point)).toBe(true);
 });
 
