@@ -1370,6 +1370,19 @@ test('tags that an agent has changed come back and go again, but not those of th
   expect([readFileSync(at('a.jpg'), 'utf8'), await tags()]).toEqual(['a', ['02', '00', '01']]);
 });
 
+test('a project that the owner has moved away stays away whole, and one that an agent has deleted comes back whole', async () => {
+  const { at, agentRuns, planOf, newest } = await setUp({ prices: 'old' });
+  for (const name of ['moved', 'deleted']) fillGitFolder(at(name), { committed: { page: 'text' } });
+  await agentRuns(() => {
+    writeFileSync(at('prices'), 'new');
+    rmSync(at('deleted'), { recursive: true });
+  });
+  renameSync(at('moved'), `${at('.')}-archive`);
+  const planned = (await planOf(await newest())).map(({ rel, yours = '' }) => `${rel} ${yours}`.trim());
+  const whole = (name: string) => [join(name, '.git'), join(name, 'page')];
+  expect(planned).toEqual([...whole('deleted'), ...whole('moved').map((rel) => `${rel} yes`), 'prices']);
+});
+
 test('a setting that the owner gave a repository comes back after an agent has overwritten it', async () => {
   const { folder, agentRuns, planOf, newest } = await setUp({});
   fillGitFolder(folder, { committed: { page: 'old' } });

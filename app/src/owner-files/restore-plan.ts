@@ -1,5 +1,5 @@
 /** Finds out how a folder differs from a restore point. Preview, restore and "Changes" all use this module. */
-import { dirname, join, sep } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { lookAt, lstat, stat } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -303,6 +303,15 @@ export async function planRestore(
     if (file.does === 'remove' && !file.yours && projectOf(file.rel))
       Object.assign(file, { yours: 'maybe', isNeeded: true });
   files.push(...newRepositories);
+  // a project's repository stays away together with its files, if the owner has moved or deleted these
+  for (const file of files) {
+    const isGone = file.does === 'recreate' && !file.yours && basename(file.rel) === '.git';
+    const beside = isGone
+      ? files.filter(({ rel, does }) => does === 'recreate' && pathBelow(dirname(file.rel), rel))
+      : [];
+    if (beside.length > 1 && beside.every((other) => other === file || other.yours === 'yes'))
+      file.yours = 'yes';
+  }
   // where a file or link was, there may now be a folder in which the owner has worked; all of it stays or all of it goes
   const withOwners = foldersAbove(files.flatMap(({ rel, yours }) => (yours ? rel : [])));
   const inTheirPlace = repositoryAmong(
