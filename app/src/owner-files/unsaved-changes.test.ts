@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -7,6 +15,7 @@ import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { startAside } from '../../../tests/support/processes.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
 import { countsWrittenBytes } from '../foundation/mounts.ts';
+import { countProgram } from '../foundation/written-by-ended.ts';
 import { watchUnsaved } from './unsaved-changes.ts';
 import { MOMENT_MS } from './watched-folder.ts';
 
@@ -71,6 +80,27 @@ test.runIf(process.platform === 'linux')(
     const find = await watchUnsaved(cwd, origin, { kind: 'run_command', agent_id: 'maya', command, cwd });
     for (const photo of photos) writeFileSync(photo, 'changed');
     expect(await find?.()).toEqual(photos.slice(0, 3));
+  },
+);
+
+test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
+  'what the owner saves, moves and throws away elsewhere isn’t the work of a command that writes nothing',
+  async () => {
+    const { computer } = await makePlace();
+    const [memo, moved, binned, lost] = ['memo', 'moved', 'binned', 'lost'].map((name) =>
+      computer.file(name, name),
+    );
+    utimesSync(memo!, 1000, 1000);
+    computer.folder('.local/share/Trash/files');
+    const find = await watch('sleep 10');
+    const { ended } = countProgram();
+    execFileSync('true');
+    ended();
+    appendFileSync(memo!, ' of the owner');
+    renameSync(moved!, computer.at('letter'));
+    renameSync(binned!, computer.at('.local/share/Trash/files/binned'));
+    rmSync(lost!);
+    expect(await find?.()).toEqual([lost]);
   },
 );
 

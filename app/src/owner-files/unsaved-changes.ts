@@ -8,15 +8,17 @@
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { homedir, tmpdir } from 'node:os';
-import { dirname, join, parse } from 'node:path';
+import { basename, dirname, join, parse } from 'node:path';
 import { promisify } from 'node:util';
 import { isTextName, mkdir, nameOf, rm, stat } from '../foundation/exact-names.ts';
 import { isFolder, unlessMissing } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
-import { isOnNetwork } from '../foundation/mounts.ts';
+import { UNWRITTEN_MS } from '../foundation/file-facts.ts';
+import { countsWrittenBytes, isOnNetwork } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { ownersWriters, writtenSoFar } from '../foundation/programs-using-files.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { countWritten, startedPrograms, type Written } from '../foundation/written-by-ended.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
@@ -32,6 +34,7 @@ import { watchSchedule } from './scheduled-commands.ts';
 import { OBJECT } from './point-store.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 import { isWatched, lackedByPoints } from './step-watch.ts';
+import { neededMore } from './whose-changes.ts';
 
 /** For how many seconds listing the files may delay a command's start, and listing them again may delay its result. */
 const LONGEST = { before: 1, after: 5 };
@@ -43,15 +46,18 @@ const MOST_FILES = 5000;
 const MOST_OUTSIDE = 10;
 
 /**
- * Writes a sorted list of the visible files in "$2", each with its size and time, to the file "$1", and the links that
- * may lead out of "$2" to "$1.links".
+ * Writes a sorted list of the visible files in "$2", each with its size, time and number on the disk, to the file "$1",
+ * and the links that may lead out of "$2" to "$1.links". After the command, also lists the recycle bin, so that what was
+ * thrown away isn't taken for deleted.
  */
 const LIST = `
 to=$1
 timeout "$3" find "$2" -xdev \\( -name '.?*' -o -name node_modules -o -name snap \\) -prune \\
   -o -type l \\( -lname '/*' -o -lname '*..*' \\) -fprintf "$to.links" '%p\\0' \\
-  -o -type f -printf '%p//%s %T@\\0' > "$to" 2> /dev/null
-[ $? -lt 2 ] && sort -z -o "$to" "$to"`;
+  -o -type f -printf '%p//%s %T@ %i\\0' > "$to" 2> /dev/null
+[ $? -lt 2 ] || exit 1
+[ "$4" = after ] && timeout 1 find "$2/.local/share/Trash/files" -type f -printf '%p//%s %T@ %i\\0' >> "$to" 2> /dev/null
+sort -z -o "$to" "$to"`;
 
 /** Prints where the links in the file "$1" lead. */
 const FOLLOW = `timeout 1 xargs -0 -r realpath -zqe -- < "$1" | sort -zu`;
@@ -97,7 +103,7 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
   /** Lists the files in a place; "at" is its number. False if that takes too long. */
   async function list(place: string, at: number, when: keyof typeof LONGEST): Promise<boolean> {
     if (isPaused(place)) return false;
-    const words = [join(lists, `${when}-${at}`), place, String(LONGEST[when])];
+    const words = [join(lists, `${when}-${at}`), place, String(LONGEST[when]), when];
     const isDone = await run('/bin/sh', ['-c', LIST, 'sh', ...words], options).catch(() => undefined);
     if (!isDone) pausedUntil.set(place, performance.now() + PAUSE_MS);
     return Boolean(isDone);
@@ -121,9 +127,11 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
   const areListed = await Promise.all(places.map((place, at) => at === 0 || list(place, at, 'before')));
   const written = outside.length ? await writtenSoFar() : undefined;
   const beganAt = Date.now();
+  const writtenByCommand = countWritten();
   const savings = places.map((place) => followSaving(place));
   return async (): Promise<string[]> => {
     for (const saving of savings) saving.end();
+    const wrote = startedPrograms.size ? undefined : writtenByCommand();
     const all = places.map((place, at) => (areListed[at] ? changedIn(place, at) : []));
     const found = (await Promise.all(all).finally(drop)).flat();
     const appData = appDataFolder();
@@ -139,7 +147,8 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
       const now = await stateNow(place);
       // git only renews the date of its objects, perhaps for another repository that shares them
       const isObject = now && was?.size === now.size && OBJECT.test(place);
-      if (!isObject && !isSameState(was, now)) files.set(place, { was, now });
+      if (isObject || isSameState(was, now)) continue;
+      if (!wrote || !(await isByOthers(place, { was, now }, beganAt, wrote))) files.set(place, { was, now });
     }
     if (!files.size) return [];
     const isWrite = ({ at, resolved_path = '' }: ActivityRow) =>
@@ -163,6 +172,18 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
     }
     return [...files.keys()];
   };
+}
+
+/** Whether the commands that have ended since can't have written what is in this file: they wrote nothing, or too little. */
+async function isByOthers(
+  place: string,
+  { was, now }: Pick<FileChange, 'was' | 'now'>,
+  since: number,
+  wrote: Written,
+) {
+  if (!was || !now || !countsWrittenBytes(place)) return false;
+  const wroteNothing = wrote.toDisk === 0 && since - was.mtimeMs > UNWRITTEN_MS;
+  return wroteNothing || neededMore(dirname(place), [{ rel: basename(place), was, now }], since, wrote);
 }
 
 /** Where the links in the file `links` lead. */
@@ -192,13 +213,18 @@ function removeLists(folder: string) {
 }
 
 /**
- * The changed and deleted files in what `comm` printed, each with its earlier state. Lines of the second list begin
- * with a tab, and are left out.
+ * The changed and deleted files in what `comm` printed, each with its earlier state. Leaves out those that were only moved:
+ * they are among the lines of the second list, which begin with a tab.
  */
 function changesIn(printed: string): [string, FileState][] {
-  return namesIn(printed).flatMap((line) => {
-    const [, path, size, time] = /^(\/[^]+)\/\/(\d+) ([\d.]+)$/.exec(line) ?? [];
-    return path ? [[path, { size: Number(size), mtimeMs: Number(time) * 1000 }]] : [];
+  const lines = namesIn(printed);
+  const factsOf = (line: string) => line.slice(line.lastIndexOf('//') + 2);
+  const moved = new Set(lines.flatMap((line) => (line.startsWith('\t') ? factsOf(line) : [])));
+  return lines.flatMap((line) => {
+    const [, path, size, time] = /^(\/[^]+)\/\/(\d+) ([\d.]+) \d+$/.exec(line) ?? [];
+    return path && !moved.has(factsOf(line))
+      ? [[path, { size: Number(size), mtimeMs: Number(time) * 1000 }]]
+      : [];
   });
 }
 

@@ -371,7 +371,12 @@ async function isOlderThan(time: number, folder: string, changes: FileChange[]):
  * else's, such as mail that arrived or a document saved in an editor. Always false on a disk on which copies share
  * blocks, since the system doesn't count such a copy as written.
  */
-async function neededMore(folder: string, changes: FileChange[], beganAt: number, wrote: Written) {
+export async function neededMore(
+  folder: string,
+  changes: FileChange[],
+  beganAt: number,
+  wrote: Written,
+): Promise<boolean> {
   if (sharesBlocks(folder)) return false;
   const needed = { bytes: 0, toDisk: 0 };
   const counted = new Set<string>();
