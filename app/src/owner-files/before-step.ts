@@ -17,6 +17,7 @@ import { MOST_NAMED, type Uncovered } from '../shared/records/restore.ts';
 import { madeByTools } from './made-by-tools.ts';
 import { includesOthersWork } from './agents-changes.ts';
 import { realFolder } from './deleted-folder.ts';
+import { saveNamed } from './named-by-command.ts';
 import { needsOneName } from './open-files.ts';
 import { noteChanged } from './point-store.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';
@@ -112,14 +113,21 @@ export async function foldersToSave(changedFolder: string, origin: ActionOrigin,
 async function saveAndWatch(
   folder: string,
   origin: ActionOrigin,
-  { kind, goes_on, command, cwd = folder }: PolicyRequest,
+  request: PolicyRequest,
   { isOther = false, worksElsewhere = false, until = Infinity } = {},
 ) {
+  const { kind, goes_on, command, cwd = folder } = request;
   const beganAt = Date.now();
-  const save = (again = false) =>
-    saveFolder(folder, origin, kind, { again, isOther, until }).catch(
+  async function save(again = false) {
+    const point = await saveFolder(folder, origin, kind, { again, isOther, until }).catch(
       (failure: Error) => void console.error(`no restore point was taken: ${failure.message}`),
     );
+    if (point && mayWrite(request))
+      await saveNamed(point.id, request).catch((failure: Error) =>
+        console.error(`what a command names was not saved: ${failure.message}`),
+      );
+    return point;
+  }
   const point = await save();
   if (point && !PROGRAM_KINDS.has(kind)) await noteChanged([point.id]);
   if (!PROGRAM_KINDS.has(kind) || (isOther && (!point || point.uncovered?.more))) return undefined;

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { constants, copyFile, rm, statfs } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { MOST_NAMED, type Uncovered } from '../shared/records/restore.ts';
+import { besideJournal, hasWholePages, isDatabase } from './databases.ts';
 import { foldersAbove, repositoryAmong, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { pieceOf } from './file-sets.ts';
 
@@ -36,6 +37,8 @@ export interface Coverage {
   shares: boolean;
 }
 
+type Found = Pick<FolderSurvey, 'files' | 'history' | 'repositories'>;
+
 interface Storing {
   from: string;
   /** The folder below which the copies are kept. */
@@ -56,10 +59,11 @@ interface Piece {
 const CACHE_MARK = 'CACHEDIR.TAG';
 
 /**
- * Decides which files fit into a copy. Small files come first, so that as many as possible fit, and files of caches
- * last: a compiler's cache may have more files than fit.
+ * Decides which files fit into a copy. Databases come first: a command changes them in place, so for them it would be too
+ * late to be copied with the `rest`. Then come small files, so that as many as possible fit, and files of caches last: a
+ * compiler's cache may have more files than fit.
  */
-export async function coverage(found: FolderSurvey, storing: Storing): Promise<Coverage> {
+export async function coverage(found: Found, storing: Storing): Promise<Coverage> {
   const pieceFor = pieceOf(found.files.map(({ rel }) => rel));
   const pieces = [...grouped(found.files, pieceFor).values(), ...repositories(found)];
   const room = await roomFor(pieces, found, storing);
@@ -74,7 +78,8 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
     caches.size > 0 && file !== undefined && [...foldersAbove([file.rel])].some((rel) => caches.has(rel));
   const inOrder = pieces.sort((a, b) => a.size - b.size);
   const cached = new Set(inOrder.filter(isInCache));
-  for (const piece of [...inOrder.filter((each) => !cached.has(each)), ...cached]) {
+  const owners = inOrder.filter((each) => !cached.has(each));
+  for (const piece of new Set([...(await databasesAmong(owners, storing.from)), ...owners, ...cached])) {
     const written = room.isHeld(piece) ? 0 : piece.size;
     count += piece.files.length;
     if (count <= MOST_FILES && piece.size <= room.inAll && written <= room.written) {
@@ -98,6 +103,20 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
   };
 }
 
+/** The SQLite databases that need at most half of the room; the rest is left for other files. */
+async function databasesAmong(pieces: Piece[], from: string): Promise<Piece[]> {
+  const found: Piece[] = [];
+  let left = MOST_WRITTEN / 2;
+  for (const piece of pieces) {
+    const [file, ...others] = piece.files.filter(({ rel }) => !besideJournal(rel));
+    const mayBeOne = file && !others.length && hasWholePages(file.size) && piece.size <= left;
+    if (!mayBeOne || !(await isDatabase(join(from, file.rel)))) continue;
+    left -= piece.size;
+    found.push(piece);
+  }
+  return found;
+}
+
 /** Sums up the files that a copy lacks; undefined if it lacks none. With `sawAll` false, it may lack more. */
 export function uncoveredPart(
   uncovered: readonly string[],
@@ -108,7 +127,7 @@ export function uncoveredPart(
   return { names: uncovered.slice(0, most), count: uncovered.length, ...(!sawAll && { more: true }) };
 }
 
-function repositories({ repositories, history }: FolderSurvey): Piece[] {
+function repositories({ repositories, history }: Found): Piece[] {
   return [...grouped(history, repositoryAmong(repositories))].map(([rel, piece]) => ({ ...piece, rel }));
 }
 
@@ -137,7 +156,7 @@ export async function roomForMore(folder: string, already: number): Promise<numb
   return (await spareRoom(folder, already)) - already - MOST_WRITTEN;
 }
 
-async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHeld }: Storing) {
+async function roomFor(pieces: Piece[], found: Found, { from, into, isHeld }: Storing) {
   const size = pieces.reduce((sum, piece) => sum + piece.size, 0);
   const inAll = await spareRoom(into);
   const held = new Set<Piece>();
@@ -155,7 +174,7 @@ async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHel
 }
 
 /** Whether copies on this disk share blocks with the original. Copies one file, since no system call tells. */
-async function sharesBlocks(from: string, into: string, { files }: FolderSurvey): Promise<boolean> {
+async function sharesBlocks(from: string, into: string, { files }: Found): Promise<boolean> {
   const sample = files.find(({ size }) => size > 0);
   if (!sample) return false;
   const copy = join(into, `.sample-${randomUUID()}`);

@@ -81,9 +81,11 @@ async function saveTouched(saving: Saving) {
 
 /** Deletes copies of untouched files until there is room, and queues these files again. False if that isn't enough. */
 async function makeRoom(saving: Saving, size: number): Promise<boolean> {
+  const isListed = room < size ? await listedIn(saving) : () => false;
   while (room < size) {
     const last = saving.copied.pop();
     if (!last) return false;
+    if (isListed(last)) continue;
     await drop(saving, last);
     saving.waiting.push(last.file);
   }
@@ -114,7 +116,14 @@ export async function endSaving(id: string) {
   underway.delete(id);
   await closeAll(saving);
   // copies of files that are still there would only push out other restore points
-  for (const copied of saving.copied.splice(0)) await drop(saving, copied);
+  const isListed = saving.copied.length ? await listedIn(saving) : () => false;
+  for (const copied of saving.copied.splice(0)) if (!isListed(copied)) await drop(saving, copied);
+}
+
+/** Returns a test: whether the restore point has a file already, since another command names it (`saveNamed`). */
+async function listedIn({ id }: Saving): Promise<(file: OpenFile) => boolean> {
+  const listed = new Set((await readPoint(id))?.manifest);
+  return ({ file }) => listed.has(file.rel);
 }
 
 async function closeAll({ open: files }: Saving) {

@@ -9,6 +9,7 @@ import {
   constants,
   copySmallFile,
   link,
+  lookAt,
   lstat,
   lstatIfThere,
   mkdir,
@@ -108,6 +109,38 @@ async function closedAmong(folder: string, files: SurveyedFile[]): Promise<strin
     if (failure && CLOSED.includes(failure)) closed.push(rel);
   }
   return closed;
+}
+
+/**
+ * Copies files that a restore point lacks, as far as there is room for more. With `onlyAll`, copies none if there isn't room
+ * for all, and returns false then.
+ */
+export async function addNow(id: string, rels: string[], { onlyAll = false } = {}): Promise<boolean> {
+  const { folder = '' } = (rels.length && (await readPoint(id))) || {};
+  const files = (folder ? rels : []).flatMap((rel) => {
+    const found = lookAt(join(folder, rel));
+    return found?.isFile() ? { rel, ...factsOf(found) } : [];
+  });
+  if (!files.length) return true;
+  const held = await coverage({ files, history: [], repositories: [] }, { from: folder, into: home });
+  if (onlyAll && held.uncovered.length) return false;
+  const closed: string[] = [];
+  await fewAtOnce(3, held.files, async (file) => {
+    const copy = savedCopy(id, file.rel);
+    await mkdir(dirname(copy), { recursive: true });
+    await copyWithTime(join(folder, file.rel), copy, file).catch(() => closed.push(file.rel));
+  });
+  const copied = held.files.filter(({ rel }) => !closed.includes(rel));
+  const saved = await copyWrittenAgain(folder, (rel) => savedCopy(id, rel), copied, closed);
+  const attributes = await attributesAt(folder, saved);
+  await changePoint(id, (point) => ({
+    ...point,
+    groups: { ...point.groups, ...groupsOf(saved) },
+    owners: { ...point.owners, ...ownersOf(saved) },
+    attributes: { ...point.attributes, ...attributes },
+  }));
+  await addFiles(id, saved);
+  return true;
 }
 
 /** Adds files that were copied only after the restore point had been taken. */
@@ -280,17 +313,21 @@ async function copyFolder({ id, folder, only }: Checkpoint, { mostFiles, until =
     pipes: found.pipes,
     empty_folders: found.emptyFolders,
     folders: found.folders,
-    groups: Object.fromEntries(
-      [...saved, ...rest].flatMap(({ rel, gid }) => (gid === ownGroup() ? [] : [[rel, gid]])),
-    ),
-    owners: Object.fromEntries(
-      [...saved, ...rest].flatMap(({ rel, uid }) => (uid === process.getuid?.() ? [] : [[rel, uid]])),
-    ),
+    groups: groupsOf([...saved, ...rest]),
+    owners: ownersOf([...saved, ...rest]),
     attributes,
     folder_attributes: attributes,
     remade: found.remade,
   };
 }
+
+/** Maps files to their groups, except those with this account's own group. */
+const groupsOf = (files: SurveyedFile[]): Record<string, number> =>
+  Object.fromEntries(files.flatMap(({ rel, gid }) => (gid === ownGroup() ? [] : [[rel, gid]])));
+
+/** Maps the files of other accounts to these. */
+const ownersOf = (files: SurveyedFile[]): Record<string, number> =>
+  Object.fromEntries(files.flatMap(({ rel, uid }) => (uid === process.getuid?.() ? [] : [[rel, uid]])));
 
 /** Maps the paths of files and folders to their access lists and tags, if they have any. */
 async function attributesAt(folder: string, all: { rel: string }[]): Promise<Record<string, Attributes>> {

@@ -186,6 +186,25 @@ test('films that a command would have to wait for are saved while it runs, unles
   expect(beginnings()).toBe(saved.replace('fourth', 'FOURTH'));
 });
 
+test('what a command names is saved before it begins, although the folder has no room for all', async () => {
+  const large = { film: 'FILM', 'new/scan': 'SCAN' };
+  const { folder, at, agentRuns, newest } = await setUp({ first: 'first', ...large });
+  ['first', ...Object.keys(large)].forEach((name, index) => truncateSync(at(name), 129 * 1024 ** 2 + index));
+  const beginnings = () => Object.keys(large).map((name) => String(execFileSync('head', ['-c4', at(name)])));
+  await agentRuns(() => {});
+  for (const command of [
+    `python3 -c "open('film', 'r+b').write(b'by Maya')"`,
+    `cd new && for a in *; do printf Maya | dd of=$a conv=notrunc; done`,
+  ]) {
+    const end = await beforeStep(folder, origin, { ...request, place: [folder], command, cwd: folder });
+    execFileSync('sh', ['-c', command], { cwd: folder, stdio: 'ignore' });
+    await end?.();
+  }
+  expect(beginnings()).toEqual(['by M', 'Maya']);
+  expect(await restore(await newest())).toMatchObject({ ok: true, came_back: 2 });
+  expect(beginnings()).toEqual(Object.values(large));
+});
+
 test('films that the owner adds between two commands are saved while the second runs, but none that it has written into', async () => {
   const { at, agentRuns, newest } = await setUp({ list: 'films' });
   await agentRuns(() => fillFolder(at(''), { list: 'by Maya' }));
