@@ -27,7 +27,7 @@ import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
 import { beforeStep, uncoveredBefore } from './owner-files/before-step.ts';
 import { cutRestores } from './owner-files/owners-restore.ts';
 import { openRestorePoints, restoresUnderway } from './owner-files/restore-points.ts';
-import { cutOffPrograms, unfinishedSteps } from './owner-files/step-watch.ts';
+import { cutOffPrograms, overwrittenSaves, unfinishedSteps } from './owner-files/step-watch.ts';
 import { watchRefs } from './owner-files/lost-refs.ts';
 import { fileLists, watchUnsaved } from './owner-files/unsaved-changes.ts';
 import { brief } from './owner-files/work-brief.ts';
@@ -228,6 +228,7 @@ function addSessionServices() {
       unsaved: watchUnsaved,
       lostRefs: watchRefs,
       cutOffPrograms,
+      overwrittenSaves,
       record,
     }),
   );

@@ -106,6 +106,11 @@ export interface OwnerFiles {
    * Called after the effect and before the function that `restorePoint` returns.
    */
   cutOffPrograms?(origin: ActionOrigin): Promise<Map<string, string[]>>;
+  /**
+   * Finds the files that somebody has saved while the action's program ran, and that it has overwritten or deleted.
+   * Called like `cutOffPrograms`.
+   */
+  overwrittenSaves?(origin: ActionOrigin): Promise<string[]>;
   /** Writes the activity log's row. */
   record?(row: ActionRow): unknown;
 }
@@ -346,8 +351,11 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
   let unsaved: string[] | undefined;
   let lost: Awaited<ReturnType<typeof lookForLostRefs>>;
   let cutOff: Map<string, string[]> | undefined;
+  let overwritten: string[] | undefined;
   try {
     const outcome = await runIfWanted(claim, row, permission, performance.now() - since).finally(async () => {
+      // asked first: `findCutOff` compares the folders, and then these files are recorded and no longer found
+      if (tellEnd && !continues(action)) overwritten = await findOverwritten(claim);
       [unsaved, lost, cutOff] = await Promise.all([
         findUnsaved && despiteFailure('unsaved changes', findUnsaved),
         lookForLostRefs(),
@@ -362,6 +370,7 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
       ...(unsaved?.length && { not_undoable: notUndoable(unsaved) }),
       ...(lost?.length && { lost_refs: lostRefs(lost) }),
       ...(cutOff?.size && { cut_off: cutOffFrom(cutOff) }),
+      ...(overwritten?.length && { overwritten: overwrittenMeanwhile(overwritten) }),
     };
     const isMore = Object.keys(told).length > 0;
     return outcome && isMore ? { ...outcome, result: { ...outcome.result, ...told } } : outcome;
@@ -390,6 +399,13 @@ const notUndoable = (paths: string[]) => ({
   files: paths.slice(0, MOST_UNSAVED),
   count: paths.length,
   note: 'These files were changed or deleted while the command ran, and the app has no earlier version of them, so the owner cannot undo this. If the command did it, tell the owner.',
+});
+
+/** Tells the agent which files it has to look at again, since the command has written over what was saved meanwhile. */
+const overwrittenMeanwhile = (paths: string[]) => ({
+  files: paths.slice(0, MOST_UNSAVED),
+  count: paths.length,
+  note: 'The owner or another program saved these files while the command ran, and the command then overwrote or deleted that. The owner can bring it back under "Changes". Tell the owner what may be missing.',
 });
 
 /** Tells the agent that a program may have taken files for deleted that the private copy only lacks. */
@@ -588,6 +604,9 @@ function lookBefore<T>(
 
 const findCutOff = ({ action, ownerFiles }: Claim) =>
   despiteFailure('look for programs', () => ownerFiles.cutOffPrograms?.(originOf(action)));
+
+const findOverwritten = ({ action, ownerFiles }: Claim) =>
+  despiteFailure('look for overwritten files', () => ownerFiles.overwrittenSaves?.(originOf(action)));
 
 async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Outcome> {
   claim.hasStarted = true;

@@ -16,7 +16,7 @@ import { beforeStep } from './before-step.ts';
 import { changes } from './conversation-changes.ts';
 import { openCopy } from './private-copy.ts';
 import { list, preview, restore } from './restore-points.ts';
-import { unfinishedSteps } from './step-watch.ts';
+import { overwrittenSaves, unfinishedSteps } from './step-watch.ts';
 import { undo } from './undo-change.ts';
 import type { Stored } from './watched-folder.ts';
 
@@ -28,6 +28,9 @@ function writtenByKnown() {
   lookAtAgents();
   return writtenSince(Date.now());
 }
+
+/** What `saveDuring` has last found before the agent was told the command's result. */
+let overwritten: string[] = [];
 
 /**
  * Runs an agent's command in which WAIT or REST stands for a pause, and saves files in this pause. During a REST no
@@ -73,6 +76,7 @@ async function saveDuring(
   await expect.poll(() => saved().sort()).toEqual(kept);
   fillFolder(folder, { '../go': '' });
   await run.ended;
+  overwritten = await overwrittenSaves(origin);
   if (!how) await end?.();
   return end;
 }
@@ -111,6 +115,7 @@ test.runIf(process.platform === 'linux')(
       renameSync(at('orders~'), at('orders')); // as editors save
     };
     await saveDuring(command, place, save, ['orders', join('sub', 'new'), join('sub', 'page')]);
+    expect(overwritten.sort()).toEqual([at('orders'), at('sub/new')]);
     expect(await listed()).toEqual([
       'added made',
       'changed orders beside',

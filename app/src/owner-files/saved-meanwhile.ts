@@ -310,17 +310,26 @@ export interface SavedMeanwhile {
   overwritten: Set<string>;
 }
 
+/** The copies of files that somebody else had saved, but hasn't left as they are now. */
+function goneAmong({ folder, saved }: Watched, present: string[], now?: Map<string, FileState>) {
+  const isLeft = new Set(present);
+  const stateOf = (rel: string) => now?.get(rel) ?? lookAt(join(folder, rel)) ?? null;
+  return [...saved].filter(([rel, { state }]) => !isLeft.has(rel) && !isSameState(stateOf(rel), state));
+}
+
+/** The files that somebody else has saved, and that agents' programs have overwritten or deleted since the last comparison. */
+export async function overwrittenIn(it: Watched): Promise<string[]> {
+  if (!it.saved.size) return [];
+  return goneAmong(it, (await it.keeping?.left()) ?? []).map(([rel]) => join(it.folder, rel));
+}
+
 /**
  * Call this when a folder is compared, with the present states of its files. What somebody else has saved and an
  * agent's program has overwritten or deleted since counts as the version that the program found.
  */
 export async function noteOverwritten(it: Watched, now: Map<string, FileState>): Promise<SavedMeanwhile> {
   const present = (await it.keeping?.left()) ?? [];
-  const isLeft = new Set(present);
-  const gone = [...it.saved].filter(
-    ([rel, { state }]) =>
-      !isLeft.has(rel) && !isSameState(now.get(rel) ?? lookAt(join(it.folder, rel)) ?? null, state),
-  );
+  const gone = goneAmong(it, present, now);
   const belongsTo = gone.length ? fileSetOf([...it.files.keys(), ...now.keys()]) : undefined;
   const overwritten = new Set<string>();
   for (const [rel, saved] of gone) {

@@ -62,7 +62,7 @@ import {
 import { coverHeld } from './point-copies.ts';
 import { allPoints, holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
 import { followSaving } from './saved-elsewhere.ts';
-import { endKeeping, forgetSaved, keepSaved, noteOverwritten } from './saved-meanwhile.ts';
+import { endKeeping, forgetSaved, keepSaved, noteOverwritten, overwrittenIn } from './saved-meanwhile.ts';
 import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
 import {
   type Step,
@@ -376,6 +376,14 @@ export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise
   for (const { place, programs } of await writersOfMoved(since))
     if ((await isDatabase(place)) && !(await usesWal(place))) cutOff.set(place, programs);
   return cutOff;
+}
+
+/** The files that somebody has saved while a command of this conversation ran, and that it has overwritten or deleted. */
+export async function overwrittenSaves({ conversation_id }: ActionOrigin): Promise<string[]> {
+  const own = [...watched.values()].filter(({ running }) =>
+    [...running].some((step) => step.conversation_id === conversation_id),
+  );
+  return (await Promise.all(own.map(overwrittenIn))).flat();
 }
 
 /** Notes that the app itself has written a file. Otherwise the change would count as one by a running program. */
