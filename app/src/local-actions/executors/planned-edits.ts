@@ -2,7 +2,7 @@
 import { commonEnds } from '../../shared/line-diff.ts';
 import { sha256 } from '../../foundation/file-digest.ts';
 import { asList, textOrJson } from '../../foundation/outside-values.ts';
-import { encodedFor, loadText } from '../../foundation/text-file.ts';
+import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
 import { checkSize } from './saving.ts';
 
 /** Finds half an emoji in the agent's text. Replacing it inside a whole emoji would leave an invalid character. */
@@ -11,7 +11,7 @@ const HALF_A_CHARACTER = /\p{Surrogate}/u;
 interface EditPlan {
   before: string;
   after: string;
-  /** The new content, with the file's encoding, byte-order mark and line ends. */
+  /** The new content, with the file's byte-order mark and line ends. */
   bytes: Buffer;
   /** The digest of the old content. */
   madeFrom: string;
@@ -37,10 +37,8 @@ export class EditRefusal extends Error {
 export async function planEdit(path: string, given: unknown): Promise<EditPlan> {
   const edits = asList(given).filter(Boolean);
   if (!edits.length) throw new Error('edits is required: [{old_text, new_text}]');
-  const file = await loadText(path);
-  const { raw, encoding, body, crlf, mixed } = file;
-  if (!encodedFor(file, body)?.bytes.equals(raw))
-    throw new Error('the encoding of this file is unclear, so changing it here would damage it');
+  const { raw, utf8, body, bom, crlf, mixed } = await loadText(path);
+  if (!utf8) throw new Error('this file is not UTF-8 text, so changing it here would damage it');
 
   const before = withPlainEnds(body);
   const { after, replacements } = applyEdits(before, edits);
@@ -49,9 +47,7 @@ export async function planEdit(path: string, given: unknown): Promise<EditPlan> 
     : crlf
       ? after.replaceAll('\n', '\r\n')
       : after;
-  const encoded = encodedFor(file, content);
-  if (!encoded) throw new Error(`this file is ${encoding} text, which lacks a character of new_text`);
-  const { bytes } = encoded;
+  const bytes = Buffer.from(bom ? BYTE_ORDER_MARK + content : content);
   checkSize(bytes.length);
   return { before, after, bytes, madeFrom: sha256(raw) };
 }

@@ -178,7 +178,7 @@ test('an edit keeps the mark and the line ends of its file', async () => {
   });
 });
 
-test('a changed or replaced file keeps its encoding, which the owner’s other programs expect', async () => {
+test('a replaced file keeps its encoding, which the owner’s other programs expect', async () => {
   const { ask, at } = await openFiles();
   const wide = (text: string) => Buffer.from(`\uFEFF${text}`, 'utf16le');
   const cases: [text: string, written: string, encode: (text: string) => Buffer, encoding?: string][] = [
@@ -205,9 +205,6 @@ test('a changed or replaced file keeps its encoding, which the owner’s other p
   for (const [index, [text, written, encode, encoding]] of cases.entries()) {
     const path = at(String(index));
     writeFileSync(path, encode(`a\r\n${text}\r\n`));
-    const edits = [replace('a', written)];
-    expect((await ask('edit_file', { path, edits })).error).toBe('');
-    expect(readFileSync(path)).toEqual(encode(`${written}\r\n${text}\r\n`));
     const { result } = await ask('write_file', { path, content: written, overwrite: true });
     expect(readFileSync(path)).toEqual(encode(written));
     expect([result?.['encoding'], result?.['note']]).toEqual([encoding, undefined]);
@@ -251,7 +248,6 @@ test('an edit that cannot be made changes nothing, and nobody is asked', async (
   const files = {
     text: 'one two two 😀',
     latin: Buffer.from('caf\xe9', 'latin1'),
-    cut: Buffer.from('שלום').subarray(0, -1),
     many: 'x'.repeat(100_000),
   };
   const { ask, at, folder } = await openFiles(files, 'ask');
@@ -264,8 +260,7 @@ test('an edit that cannot be made changes nothing, and nobody is asked', async (
     ['text', [replace('two', '2')], /^old_text appears 2 times/],
     ['text', [replace('one', '1'), replace('one', '2')], /^edit 2: old_text was not found/],
     ['text', [replace('\ude00', 'x')], /^old_text was not found/],
-    ['latin', [replace('caf', 'kawał')], /^this file is windows-1252 text, which lacks a character/],
-    ['cut', [replace('ש', 'ת')], /^the encoding of this file is unclear/],
+    ['latin', [replace('caf', 'bar')], /^this file is not UTF-8 text/],
     ['many', [{ ...replace('x', 'y'.repeat(100_000)), all: true }], /^content larger than 50MB/],
   ] as const) {
     expect((await ask('edit_file', { path: at(name), edits })).error).toMatch(error);
