@@ -5,14 +5,8 @@ import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { Choice } from '../shared/chooser.ts';
 import type { KeyPress } from '../shared/shortcut-keys.ts';
 import { makeAgentInputGuard } from './agent-input-guard.ts';
-import { makeApp, systemLocale } from './app.ts';
-import {
-  lettersOfNames,
-  startBrowser,
-  startHiddenBrowser,
-  UnfitBrowser,
-  type BrowserOptions,
-} from './browser/browser.ts';
+import { makeApp } from './app.ts';
+import { startBrowser, startHiddenBrowser, UnfitBrowser, type BrowserOptions } from './browser/browser.ts';
 import { forgetHistoryIfWished, wishHistoryGone } from './browser/history.ts';
 import { startLoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
@@ -58,7 +52,6 @@ interface ShellOptions {
 /** Creates the shell. Of the returned promises, `secrets` resolves first. `stop` ends the browser, not this process. */
 export function openShell(options: ShellOptions) {
   const { buildFolder, name, title, browserProgram, headless } = options;
-  const letters = lettersOfNames(systemLocale()); // asked first, since the browser's start waits for it
   const exchange = makeExchange();
   const windows: OpenWindow[] = [];
   const partitions = new Map<string, Partition>();
@@ -90,7 +83,6 @@ export function openShell(options: ShellOptions) {
     server,
     headless,
     locale: app.locale,
-    letters,
   });
   const helperPage = openHelperPage(async () => (await windows[0]?.page.session, browser), server, hostApp);
   const hiddenPages = openHiddenPages((kind) => startHiddenBrowser(browserOptions(), kind), server);

@@ -1,11 +1,10 @@
 // Starts the browser without a window, and installs the page for the app's windows (`host-app/`) as an Isolated Web
 // App: only such a page may contain other web pages as views.
-import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
+import { get } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { promisify } from 'node:util';
 import { freeBytes } from '../../foundation/free-bytes.ts';
 import { inTime } from '../../foundation/in-time.ts';
 import { serveFiles } from '../../foundation/serve-files.ts';
@@ -46,8 +45,6 @@ export interface BrowserOptions {
   server: LoopbackServer;
   headless: boolean;
   locale: string;
-  /** The environment variables from `lettersOfNames`, for file names with letters such as "é". */
-  letters: Promise<NodeJS.ProcessEnv>;
 }
 
 /** Time limits for the start, and for closing a browser that failed to start: on a full disk it never answers. */
@@ -66,7 +63,7 @@ export async function startBrowser(options: BrowserOptions) {
   const since = performance.now();
   for (;;) {
     const connection = await launchWindows(options);
-    void new Request(hostSource); // the first one takes 15 ms, and the browser's first request shouldn't wait for that
+    askFirst(await server.port);
     try {
       const version = await comesUp(connection, options.profile);
       if (version) return { connection, version };
@@ -78,6 +75,12 @@ export async function startBrowser(options: BrowserOptions) {
       await pause(200);
     }
   }
+}
+
+/** Asks the server for a page. Its first answer takes 20 ms, and the browser's first request shouldn't wait for that. */
+function askFirst(port: number) {
+  const request = { host: '127.0.0.1', port, headers: { host: new URL(hostSource).host } };
+  get(request, (answer) => answer.resume()).on('error', () => {});
 }
 
 /** Features that are switched off in every browser that the app starts. */
@@ -148,15 +151,17 @@ export function startHiddenBrowser(options: BrowserOptions, kind: HiddenKind): P
 const languagesOf = (locale: string) => [...new Set([locale, locale.split('-')[0], 'en-US', 'en'])].join(',');
 
 async function launch(
-  { program, server, headless, locale, letters }: BrowserOptions,
+  { program, server, headless, locale }: BrowserOptions,
   userData: string,
   switches: string[],
 ) {
   const port = await server.port;
   const isRoot = process.getuid?.() === 0; // the browser's sandbox can't run as root
+  const isLinux = process.platform === 'linux';
   return launchBrowser(
-    program,
+    isLinux ? '/bin/sh' : program,
     [
+      ...(isLinux ? ['-c', withUtf8, locale.replace('-', '_'), program] : []),
       `--user-data-dir=${userData}`,
       `--lang=${locale}`,
       // without this switch, and without an installed language pack, pages would only get English
@@ -177,23 +182,24 @@ async function launch(
       `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`,
       ...(headless
         ? ['--headless=new', '--screen-info={1440x900}']
-        : process.platform === 'linux'
+        : isLinux
           ? ['--ozone-platform=x11']
           : []),
       ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ],
-    { ...process.env, ...prepareDesktopFiles(userData), ...(await letters) },
+    { ...process.env, ...prepareDesktopFiles(userData) },
   );
 }
 
-/** Environment variables without which the browser can't open non-ASCII file names on a system without UTF-8. */
-export async function lettersOfNames(locale: string): Promise<NodeJS.ProcessEnv> {
-  if (process.platform !== 'linux') return {};
-  const asked = await promisify(execFile)('locale', ['charmap']).catch(() => undefined);
-  if (!asked || asked.stdout.trim() === 'UTF-8') return {};
-  // `LANGUAGE` keeps the language, which `LC_ALL` would change too
-  return { LC_ALL: 'C.UTF-8', LANGUAGE: locale.replace('-', '_') };
-}
+/**
+ * A script that starts a program with its arguments. Its first argument is the language. Without a UTF-8 locale the
+ * browser can't open non-ASCII file names. `LANGUAGE` keeps the language, which `LC_ALL` would change too.
+ */
+const withUtf8 = `case $(locale charmap) in
+  UTF-8 | '') ;;
+  *) export LC_ALL=C.UTF-8 LANGUAGE="$0" ;;
+esac
+exec "$@"`;
 
 /** Grants permissions to an origin until the browser ends. */
 export async function grant({ browser }: Connection, origin: string, permissions: string[]) {

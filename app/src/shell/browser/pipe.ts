@@ -125,7 +125,7 @@ export interface Connection {
 }
 
 export function launchBrowser(program: string, args: string[], env: NodeJS.ProcessEnv): Connection {
-  const child = spawn(program, ['--remote-debugging-pipe', ...args], {
+  const child = spawn(program, [...args, '--remote-debugging-pipe'], {
     stdio: ['ignore', 'ignore', process.env['QV_BROWSER_LOG'] ? 'inherit' : 'ignore', 'pipe', 'pipe'],
     env,
     // gives the browser its own process group: Ctrl+C in the terminal must not end it before pages have saved
