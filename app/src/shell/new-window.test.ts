@@ -6,16 +6,15 @@ import { makeWindowPlace } from './window-place.ts';
 
 const news = { ready() {}, closed() {} } as unknown as WindowNews;
 const wanted = {
-  ...{ desktop: null, displays: [], title: 'Window', isPanel: false, takesKeyboard: true },
+  ...{ scripts: [], desktop: null, displays: [], title: 'Window', isPanel: false, takesKeyboard: true },
   place: makeWindowPlace({ width: 800, height: 600 }),
   parent: () => undefined,
 };
 
 test('the wait for its page ends when the owner closes it', async () => {
   const page: Session = new Session(({ method }) => {
-    if (method !== 'Runtime.evaluate') return Promise.resolve({});
-    setImmediate(() => page.receive('Inspector.detached', {}));
-    return Promise.reject(new Error('canHoldViews is not defined'));
+    if (method === 'Page.enable') setImmediate(() => page.receive('Inspector.detached', {}));
+    return Promise.resolve({});
   });
   const browser = new Session(() => Promise.resolve({ targetId: 'window', windowId: 1 }));
   const connection = { browser, attach: () => Promise.resolve(page) } as unknown as Connection;
@@ -29,6 +28,8 @@ test('one that the window manager never lists is closed, or it would stand there
   const asked: unknown[] = [];
   const session = new Session(({ method }) => {
     asked.push(method);
+    const payload = JSON.stringify({ event: 'ready', canHoldViews: true });
+    if (method === 'Page.enable') session.receive('Runtime.bindingCalled', { name: 'shellEvent', payload });
     return Promise.resolve({ targetId: 'window', windowId: 1, result: { value: true } });
   });
   const connection = { browser: session, attach: () => Promise.resolve(session) } as unknown as Connection;

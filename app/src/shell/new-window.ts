@@ -11,6 +11,8 @@ import type { BrowserPlace, WindowPlace } from './window-place.ts';
 
 interface NewWindow {
   connection: Connection;
+  /** The scripts of the window's page. */
+  scripts: string[];
   /** The X11 display; null if there is no X11 window manager. */
   desktop: Display | null;
   displays: ScreenDisplay[];
@@ -122,9 +124,12 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     session.send('Page.enable'),
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: 'shellEvent' }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      // the window begins with an empty document, and each view with an empty frame
+      source: `if (location.protocol === 'isolated-app:') {${wanted.scripts.join('\n')}}`,
+      runImmediately: true, // the page may have loaded already
+    }),
   ]);
-  // also asks the page, since it may have loaded before it could report
-  unheard(session.look('canHoldViews').then((can) => pageLoaded(can as boolean)));
   const canHoldViews = await page.catch(giveUp);
   if (!canHoldViews) giveUp(new UnfitBrowser((await browser.send('Browser.getVersion')).product));
   if (isPanel) unheard(session.call('becomePanel'));

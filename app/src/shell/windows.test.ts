@@ -19,10 +19,13 @@ function newWindow(display: Display | null) {
   const session = new Session(({ method, params }) => {
     const state = method === 'Browser.setWindowBounds' && Object(params).bounds.windowState;
     if (state) asked.push(state);
+    const payload = JSON.stringify({ event: 'ready', canHoldViews: true });
+    if (method === 'Page.enable') session.receive('Runtime.bindingCalled', { name: 'shellEvent', payload });
     return Promise.resolve(answer);
   });
   const connection = { browser: session, attach: () => Promise.resolve(session) } as unknown as Connection;
-  const ground = { connection, display, screens: { displays: () => [] } } as unknown as WindowGround;
+  const screens = { displays: () => [] };
+  const ground = { connection, display, screens, readScript: () => '' } as unknown as WindowGround;
   return openWindow(ground, { title: 'Window', width: 800, height: 600, page: 'main-window' }, () => {});
 }
 

@@ -98,6 +98,7 @@ export function openWindow(
     return makeBrowserWindow(
       {
         ...{ connection, title, place },
+        scripts: ['host-app/host.js', 'host-app/page-guard.js'].map(ground.readScript),
         desktop: ground.display,
         displays: screens.displays(),
         isPanel: options.kind === 'panel',

@@ -1,5 +1,6 @@
 // The page that fills each window and contains a <controlledframe> for each view. This page decides about permissions
 // and new windows itself, since the browser needs the answer at once. It reports events by the binding `shellEvent`.
+// Runs before the page is parsed, or later if the main process was busy.
 const views = new Map();
 const zooms = new WeakMap();
 const aboveAll = 2 ** 31 - 1;
@@ -12,9 +13,6 @@ function wearTheme(theme) {
   const edge = getComputedStyle(document.documentElement).getPropertyValue('--edge');
   document.querySelector('meta[name=theme-color]').content = edge;
 }
-
-// the window has this colour until its view is drawn
-wearTheme(localStorage.getItem('theme') ?? 'dark');
 
 globalThis.rememberTheme = (theme) => {
   wearTheme(theme);
@@ -229,6 +227,11 @@ globalThis.keepAwake = async (awake) => {
 document.addEventListener('visibilitychange', () => isAwake && void globalThis.keepAwake(true));
 
 addEventListener('beforeunload', (event) => event.preventDefault()); // makes the browser ask before the window is closed
-// a browser that can't run Isolated Web Apps shows this page too, but it can't contain views there
-globalThis.canHoldViews = 'partition' in document.createElement('controlledframe');
-report('ready', { canHoldViews: globalThis.canHoldViews });
+
+function begin() {
+  wearTheme(localStorage.getItem('theme') ?? 'dark'); // the window has this colour until its view is drawn
+  // a browser that can't run Isolated Web Apps shows this page too, but it can't contain views there
+  report('ready', { canHoldViews: 'partition' in document.createElement('controlledframe') });
+}
+if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', begin);
+else begin();
