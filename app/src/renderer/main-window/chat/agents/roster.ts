@@ -1,14 +1,14 @@
 // Reads the open business's agents into the window's state, and keeps them fresh.
 import { onOutdated } from '../../../shared/outdated.ts';
 import { readsInOrder } from '../../../../shared/late-answers.ts';
-import type { Agent } from '../../../../shared/records/basics.ts';
+import type { Agent, ManagerRef } from '../../../../shared/records/basics.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { businesses, qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
-import { loadIntoChat } from '../conversations/index.ts';
+import { loadIntoChat, type ConversationList } from '../conversations/index.ts';
 import { transcript } from '../transcript/index.ts';
 import { workingNow } from './agent-activity.ts';
 import { agentById } from './agent-names.ts';
@@ -19,6 +19,7 @@ import { renderSidebar, showRosterFailure, showRosterLoading } from './sidebar.t
 import { startUnreadAgents } from './unread-agents.ts';
 
 const reloadEvery = 30_000;
+const QUICK_MS = 20;
 
 const besideReads: (() => Promise<unknown>)[] = [];
 let reload: number | undefined;
@@ -67,10 +68,19 @@ export async function loadSidebar({ quiet = false, isShown = false } = {}): Prom
   const isWanted = beginLoad();
   if (isShown) isWanted(); // ends the older reads
   if (!quiet && !roster.read) showRosterLoading();
+  let listed: ConversationList | undefined;
+  /** Asks for the manager's conversations before the agents are drawn: a quick answer lets both appear at once. */
+  async function askAhead(manager: ManagerRef | null) {
+    if (!manager || place.agentId) return manager;
+    listed = ours.listConversations(manager.agent_id);
+    const tooLong = new Promise((resolve) => setTimeout(resolve, QUICK_MS));
+    await Promise.race([listed, tooLong]).catch(() => {}); // reported when the manager is opened
+    return manager;
+  }
   try {
     const [{ agents }, manager] = await Promise.all([
       ours.operations(),
-      roster.manager ?? readManager(),
+      roster.manager ?? readManager().then(askAhead),
       ...besideReads.map((read) => read().catch(reportError)),
     ]);
     if (!here() || !isWanted()) return;
@@ -78,8 +88,8 @@ export async function loadSidebar({ quiet = false, isShown = false } = {}): Prom
     roster.read = true;
     roster.manager = manager ?? roster.manager;
     roster.agents = (agents ?? []).filter(({ agent }) => !agent.metadata?.is_agent_manager);
-    paintRoster();
-    if (!quiet || isFirst) openFirstAgent();
+    if (place.agentId || (quiet && !isFirst)) paintRoster();
+    else openFirstAgent(listed);
   } catch (failure) {
     if (here() && !quiet && !roster.read) showRosterFailure(failure, loadSidebar);
   }
@@ -126,9 +136,10 @@ async function readManager() {
 export const firstAgentId = (): string | undefined =>
   state.roster.manager?.agent_id ?? state.roster.agents[0]?.agent.id;
 
-function openFirstAgent() {
-  if (place.agentId) return;
+/** Opens the manager or the first agent, which also draws the roster. */
+function openFirstAgent(listed?: ConversationList) {
   const first = firstAgentId();
-  if (first) void loadIntoChat(first);
-  else transcript().clear(); // removes the message of an earlier failed load
+  if (first) return void loadIntoChat(first, '', listed);
+  paintRoster();
+  transcript().clear(); // removes the message of an earlier failed load
 }

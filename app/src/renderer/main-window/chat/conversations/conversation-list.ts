@@ -57,6 +57,7 @@ export const wantedTitle = (id: string) =>
 
 export const askForConversations = (agentId = place.agentId) =>
   qv2OfOpenBusiness().listConversations(agentId);
+export type ConversationList = ReturnType<typeof askForConversations>;
 
 /**
  * Reads the open agent's newest conversations, newest first, and keeps them in the window's state. `answer` is that to a

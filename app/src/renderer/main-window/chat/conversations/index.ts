@@ -16,7 +16,7 @@ import { newConversation, openAtMessage, openConversation, pickUpRun } from './o
 import { startUnreadMarks } from './unread-marks.ts';
 
 export { archiveRow } from './archive-row.ts';
-export { listedConversation } from './conversation-list.ts';
+export { listedConversation, type ConversationList } from './conversation-list.ts';
 export { hideConversationPanel } from './conversation-panel.ts';
 export { addToConversationMenu } from './conversation-row.ts';
 export {

@@ -18,7 +18,7 @@ import { state } from '../../ground/window-state.ts';
 import { begunWith, drafts, nextNew } from '../composer/index.ts';
 import { restoreActiveRun } from '../run/index.ts';
 import { renderChatFailure, renderChatLoading, renderStart, transcript } from '../transcript/index.ts';
-import { askForConversations, readConversations } from './conversation-list.ts';
+import { askForConversations, readConversations, type ConversationList } from './conversation-list.ts';
 import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
 /**
@@ -34,14 +34,19 @@ export function selectAgent(agentId: string, conversationId = ''): Promise<void>
 
 /**
  * Like `selectAgent`, but for a choice that the owner didn't make: a screen or panel over the chat stays open, and so
- * does the list of the agent's conversations.
+ * does the list of the agent's conversations. `listed` is this list, if it was just asked for.
  */
-export function loadIntoChat(agentId: string, conversationId = ''): Promise<void> {
+export function loadIntoChat(agentId: string, conversationId = '', listed?: ConversationList): Promise<void> {
   if (agentId !== place.agentId) hideConversationPanel();
-  return load(agentId, conversationId, false);
+  return load(agentId, conversationId, false, listed);
 }
 
-async function load(agentId: string, conversationId: string, isListFresh: boolean): Promise<void> {
+async function load(
+  agentId: string,
+  conversationId: string,
+  isListFresh: boolean,
+  asked?: ConversationList,
+): Promise<void> {
   // a conversation begun by the last message is the newest, even if no list contains this conversation yet
   const conversation = conversationId || (drafts.hasUnsentNewConversation(agentId) ? '' : begunWith(agentId));
   if (isBegun(conversation)) {
@@ -49,7 +54,7 @@ async function load(agentId: string, conversationId: string, isListFresh: boolea
     return paintStart();
   }
   // asked first, so that the answer arrives while the agent is being drawn
-  const listed = isListFresh && conversationId ? undefined : askForConversations(agentId);
+  const listed = isListFresh && conversationId ? undefined : (asked ?? askForConversations(agentId));
   moveTo(agentId, conversation);
   renderChatLoading();
   if (listed && !conversationId && !drafts.hasBegunNew()) return openNewest(listed);
@@ -135,7 +140,7 @@ export function leaveArchived(takesFocus: boolean) {
   if (takesFocus) $('input').focus();
 }
 
-async function openNewest(answer: ReturnType<typeof askForConversations>) {
+async function openNewest(answer: ConversationList) {
   const began = performance.now();
   const visit = stillHere('conversation');
   // if the owner sends a message while the list is being read, `send-text.ts` decides which conversation opens
