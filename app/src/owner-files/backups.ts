@@ -48,6 +48,14 @@ export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> 
   }
 }
 
+/** Keeps a copy that was made before a program changed the file at `path`. Returns its new path. */
+export async function backupFromCopy(copy: string, path: string): Promise<string> {
+  const backup = join(folder, backupName(path));
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await copyWithTime(copy, backup);
+  return backup;
+}
+
 /** Keeps a copy of a file that is to be removed, unless the disk is full: removing the file then makes room. */
 export function backupBeforeRemoval(path: string): Promise<KeptVersion> {
   return backupBeforeOverwrite(path).catch((failure: Error) => {

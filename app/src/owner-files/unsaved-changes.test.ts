@@ -3,6 +3,7 @@ import {
   appendFileSync,
   chmodSync,
   existsSync,
+  readFileSync,
   renameSync,
   rmSync,
   utimesSync,
@@ -13,9 +14,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { startAside } from '../../../tests/support/processes.ts';
-import { makePlace, origin } from '../../../tests/support/work-place.ts';
+import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { countsWrittenBytes } from '../foundation/mounts.ts';
 import { countProgram } from '../foundation/written-by-ended.ts';
+import { changes } from './conversation-changes.ts';
+import { undo } from './undo-change.ts';
 import { watchUnsaved } from './unsaved-changes.ts';
 import { MOMENT_MS } from './watched-folder.ts';
 
@@ -42,15 +45,31 @@ test.runIf(process.platform === 'linux')(
   'a command that only reads is noticed if it overwrites a file',
   async () => {
     const { computer } = await makePlace();
-    const notes = computer.file('notes', 'phone numbers');
+    const notes = computer.file('lists/notes', 'phone numbers');
     for (const [command, found] of [
-      ['sort list > ../notes', [notes]],
+      ['sort list > ../lists/notes', [notes]],
       ['sort list 2>&1 > /dev/null', undefined],
     ] as const) {
       const find = await watch(command);
-      computer.file('notes', command);
+      computer.file('lists/notes', command);
       expect(await find?.()).toEqual(found);
     }
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'what a command changes directly in the home folder can be undone, also in settings that it doesn’t name',
+  async () => {
+    const { computer } = await makePlace();
+    const names = ['notes.txt', '.gitconfig', '.ssh/config'];
+    const files = names.map((name) => computer.file(name, 'mine'));
+    const find = await watch('git config --global user.name Maya');
+    for (const file of files) writeFileSync(file, 'by the agent');
+    rmSync(files[0]!);
+    expect(await find?.()).toEqual([]);
+    expect((await changes(talk)).files.map(({ path }) => path)).toEqual(files.toSorted());
+    for (const file of files) expect(await undo(talk, file, { force: true })).toMatchObject({ ok: true });
+    expect(files.map((file) => readFileSync(file, 'utf8'))).toEqual(['mine', 'mine', 'mine']);
   },
 );
 
@@ -88,7 +107,7 @@ test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
   async () => {
     const { computer } = await makePlace();
     const [memo, moved, binned, lost] = ['memo', 'moved', 'binned', 'lost'].map((name) =>
-      computer.file(name, name),
+      computer.file(`papers/${name}`, name),
     );
     utimesSync(memo!, 1000, 1000);
     computer.folder('.local/share/Trash/files');

@@ -25,7 +25,9 @@ import type { ActionOrigin } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { newestRows } from './activity-log.ts';
+import { backupFromCopy } from './backups.ts';
 import { foldersToSave, isOwnersWork, mayWrite } from './before-step.ts';
+import { copyHomeFiles } from './home-files.ts';
 import { savedRepositories } from './lost-refs.ts';
 import { unsavedVersions } from './agents-changes.ts';
 import { REUSED_MS } from './restore-points.ts';
@@ -117,6 +119,7 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
   }
 
   if (!(await list(home, 0, 'before'))) return void (await drop());
+  const copies = await copyHomeFiles(home, lists);
   const { folder, original, others } = await foldersToSave(changedFolder, origin, request);
   const linked = await placesBehind(join(lists, 'before-0.links')).catch((failure: Error) => {
     console.error(`where the links in the home folder lead was not found: ${failure.message}`);
@@ -129,11 +132,11 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
   const beganAt = Date.now();
   const writtenByCommand = countWritten();
   const savings = places.map((place) => followSaving(place));
-  return async (): Promise<string[]> => {
+  async function findChanges(): Promise<string[]> {
     for (const saving of savings) saving.end();
     const wrote = startedPrograms.size ? undefined : writtenByCommand();
     const all = places.map((place, at) => (areListed[at] ? changedIn(place, at) : []));
-    const found = (await Promise.all(all).finally(drop)).flat();
+    const found = (await Promise.all(all)).flat();
     const appData = appDataFolder();
     const isLacked = await lackedByPoints(beganAt);
     const isUnsavedVersion = await unsavedVersions(beganAt - REUSED_MS);
@@ -141,8 +144,12 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
     const isUnsaved = ([place, was]: [string, FileState]) =>
       (!isWatched(place) || isLacked(place) || isUnsavedVersion(was)) &&
       !saved.some((folder) => pathBelow(folder, place));
-    const files = new Map<string, Pick<FileChange, 'was' | 'now'>>();
-    for (const [place, was] of found.filter(isUnsaved).slice(0, MOST_FILES)) {
+    const files = new Map<string, Pick<FileChange, 'was' | 'now' | 'earlier'>>();
+    // `find` doesn't list hidden files
+    const hidden = [...copies].filter(([place]) => pathBelow(home, place).startsWith('.'));
+    const copied = hidden.map(([place, { was }]): [string, FileState] => [place, was]);
+    const unsaved = [...found.filter(isUnsaved).slice(0, MOST_FILES), ...copied.filter(isUnsaved)];
+    for (const [place, was] of unsaved) {
       // looks at the file itself, since a full disk may have cut short the list made after the command
       const now = await stateNow(place);
       // git only renews the date of its objects, perhaps for another repository that shares them
@@ -162,6 +169,11 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
     // all the time
     const elsewhere = [...files.keys()].flatMap((path) => (isAtHome(path) ? [] : { path, isNew: false }));
     for (const place of written ? await writtenByOthers(elsewhere, written) : []) files.delete(place);
+    for (const [place, change] of files) {
+      const { copy } = copies.get(place) ?? {};
+      const earlier = copy && !isWatched(place) && (await backupFromCopy(copy, place).catch(() => ''));
+      if (earlier) change.earlier = earlier;
+    }
     const { owner_id = '' } = loadConfig();
     const { conversation_id } = origin;
     for (const folder of [home, parse(home).root]) {
@@ -170,8 +182,9 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
       // the command worked in another folder, so these may be the owner's changes, however short it was
       if (own.length) await noteChanges({ folder, owner_id, conversation_id, beside: true, files: changes });
     }
-    return [...files.keys()];
-  };
+    return [...files].flatMap(([place, { earlier }]) => (earlier ? [] : place));
+  }
+  return () => findChanges().finally(drop);
 }
 
 /** Whether the commands that have ended since can't have written what is in this file: they wrote nothing, or too little. */
