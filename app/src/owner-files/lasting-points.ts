@@ -26,19 +26,19 @@ const ASKED_MS = 60 * 60_000;
 /** A restore point counts as at least this many files, since even a small one takes time to handle. */
 const LEAST_FILES = 2000;
 
-/** The restore points that the owner's answer may need, and until when, by `performance.now()`. */
-let asked = { ids: new Set<string>(), until: 0 };
+/** The owner's answer may need all restore points taken up to the time `at`, `until` another by `performance.now()`. */
+let asked = { at: 0, until: 0 };
 
 /**
  * Call this before the owner is asked about a restore. It may need copies from many restore points, not only from the
  * chosen one, and agents go on working while the owner decides.
  */
-export async function keepForAnswer() {
-  asked = { ids: new Set(await storedIds()), until: performance.now() + ASKED_MS };
+export function keepForAnswer() {
+  asked = { at: Date.now(), until: performance.now() + ASKED_MS };
 }
 
 const mayBeRemoved = (id: string) =>
-  !arePointsInUse() && !(asked.ids.has(id) && performance.now() < asked.until);
+  !arePointsInUse() && !(takenAt(id) <= asked.at && performance.now() < asked.until);
 
 /**
  * Deletes old restore points, also those that a crash left unfinished: the id tells a point's age. Keeps those into

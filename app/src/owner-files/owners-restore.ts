@@ -53,7 +53,7 @@ export async function previewForOwner(
   id: string,
   kept: string[] = [],
 ): Promise<RestorePreview | RestoreRefusal> {
-  await keepForAnswer();
+  keepForAnswer();
   return preview(id, kept);
 }
 
