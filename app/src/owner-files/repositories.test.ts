@@ -689,11 +689,13 @@ test('a repository to which several send their commits stays whole', async () =>
 
 test('a repository that an agent made goes, and the owner is asked about others', async () => {
   const { folder, at } = await makePlace({ page: 'page' });
-  const run = (command: string) => execFileSync('sh', ['-ec', command], { cwd: folder });
+  const run = (command: string) => execFileSync('sh', ['-ec', command], { cwd: folder, env: gitEnvironment });
   const { id, at_ms } = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
   const who = { owner_id: talk.owner, conversation_id: talk.conversation };
   const end = await watchStep(folder, who, { id, at_ms });
-  run('mkdir site; echo new > site/page; git init -q site');
+  run(
+    `mkdir site; git init -q site; git -C site ${COMMIT} Begin; echo new > site/page; git -C site add page`,
+  );
   await end();
   run('git init -q own');
   const preview = await points.preview(id);

@@ -59,7 +59,8 @@ export async function lookAtStaged(places: string[], since: Since) {
   }
   return async (restore?: Restore) => {
     for (const { checkout, names, missing } of staged) {
-      if (restore?.hasList(checkout.data)) continue;
+      // a restore may have removed the whole repository, if an agent had made it
+      if (restore?.hasList(checkout.data) || !(await isThere(checkout.data))) continue;
       const isBack = (name: string) => !restore || restore.hasFile(join(checkout.tree, name));
       await takeBack(checkout, names.filter(isBack), since, restore !== undefined, missing);
     }
