@@ -46,7 +46,7 @@ export async function madeByAgents(
       const place = pathBelow(folder, join(step.folder, rel));
       if (!wasEmpty.has(place)) wasEmpty.set(place, !was);
       const isNew = wasEmpty.get(place) && !undone;
-      if (!was && (isByOwner(step) ? isNew : !step.beside)) made.set(place, now);
+      if (!was && (!isByOwner(step) || isNew)) made.set(place, now);
       else if (isByOwner(step) || !now) made.delete(place);
       else if (!step.beside || made.has(place) || written.has(place)) made.set(place, now);
     }

@@ -6,6 +6,7 @@ import { isThere } from '../foundation/file-errors.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { MOST_LISTED, type RemovalBlock, type Uncovered } from '../shared/records/restore.ts';
 import { uncoveredPart } from './coverage.ts';
+import { besideJournal } from './databases.ts';
 import { databaseBeside, fileSetOf, namesOfFileSets } from './file-sets.ts';
 import {
   isAfter,
@@ -23,7 +24,7 @@ import { madeByAgents } from './agents-changes.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
 import { MOST_AT_ONCE, stateOf } from './saved-file-state.ts';
-import { changeTimesSince } from './step-changes.ts';
+import { changeTimesSince, statesOf } from './step-changes.ts';
 
 /** In a tool's folder with more files and folders, it isn't checked whether one of the further ones has changed. */
 const MOST_CHECKED = 50_000;
@@ -63,8 +64,14 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const isInUnsavedSet = amongUnsavedSets(point);
   const candidates = unsaved.filter(({ rel }) => !unseen.has(rel) && !wasUnseen(rel) && !isInUnsavedSet(rel));
   const isAgents = await madeByAgents(folder, point.at_ms);
+  const states = await statesOf(folder, now.files);
+  /** A database's journals are recorded as a part of it. */
+  function asRecorded(file: SurveyedFile) {
+    const rel = states.has(file.rel) ? file.rel : besideJournal(file.rel);
+    return { ...file, ...states.get(rel), ...(states.has(rel) && { rel }) };
+  }
   const isNew = (file: SurveyedFile) =>
-    isSince(point, file.mtimeMs) || broughtBack.has(file.rel) || isAgents(file);
+    isSince(point, file.mtimeMs) || broughtBack.has(file.rel) || isAgents(asRecorded(file));
   const renamed = await renamedAmong(
     candidates.filter((file) => !isNew(file)),
     target,

@@ -129,6 +129,19 @@ test('what the owner ticks comes back as saved, also if an agent has put an equa
   expect(readFolder(folder)).toEqual({ page: 'old' });
 });
 
+test('a copy that an agent has made of a shop goes with its database, though all its files are old', async () => {
+  const { folder, at, agentRuns, newest } = await setUp({ 'shop/page': 'page' });
+  const orders = `import os, sqlite3; c = sqlite3.connect('shop/orders.db'); c.execute('PRAGMA journal_mode=WAL')
+c.execute('CREATE TABLE t (name)'); c.commit(); os._exit(0)`;
+  execFileSync('python3', ['-c', orders], { cwd: folder });
+  execFileSync('sh', ['-c', 'touch -d 2026-01-01 shop/*'], { cwd: folder });
+  const before = Object.keys(readFolder(folder));
+  await agentRuns(() => execFileSync('cp', ['-a', 'shop', 'backup'], { cwd: folder }));
+  expect(Object.keys(readFolder(at('backup')))).toHaveLength(4);
+  expect(await restore(await newest())).toMatchObject({ ok: true, left_alone: 0 });
+  expect(Object.keys(readFolder(folder))).toEqual(before);
+});
+
 test('a restore that has put files in the places of links can be undone at once', async () => {
   const { at, agentRuns, planOf, newest } = await setUp({ photo: 'photo', 'print/photo': 'photo' });
   await agentRuns(() => {
