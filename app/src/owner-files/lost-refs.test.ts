@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -77,6 +77,33 @@ test.each([
     for (const { id } of (await changes(talk)).files)
       expect(await undo(talk, id, { force: true })).toMatchObject({ ok: true });
     if (count) expect(git(folder, 'stash', 'list')).toHaveLength(1);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'a project that an agent has moved keeps its branches, and only what is gone from there is named',
+  async () => {
+    const { folder, at } = await makePlace({ 'archive/a': '' });
+    fillGitFolder(at('shop'), { committed: { a: 'one' } });
+    git(at('shop'), 'branch', 'idea');
+    for (const [from, to, count] of [
+      ['shop', 'archive/shop', 0],
+      ['archive', 'old', 1],
+    ] as const) {
+      const request = {
+        ...origin,
+        kind: 'run_command',
+        command: `mv ${from} ${to}`,
+        cwd: folder,
+        place: [folder],
+      };
+      const end = await beforeStep(folder, origin, request);
+      const findLost = await watchRefs(folder, origin, request);
+      renameSync(at(from), at(to));
+      if (count) git(at('old/shop'), 'branch', '-D', 'idea');
+      expect(await findLost?.()).toHaveLength(count);
+      await end?.();
+    }
   },
 );
 

@@ -4,7 +4,7 @@
  * repository, one is taken of the repository alone. The agent and the owner are told what disappeared.
  */
 import { basename, dirname, join } from 'node:path';
-import { lookAt } from '../foundation/exact-names.ts';
+import { lookAt, open, readlink } from '../foundation/exact-names.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
@@ -149,7 +149,7 @@ function ownWork(commands: Command[] = [], folder: string): (repository: string)
 }
 
 async function watchRepository(
-  repository: string,
+  found: string,
   origin: ActionOrigin,
   {
     kind,
@@ -157,6 +157,7 @@ async function watchRepository(
     checkout,
   }: { kind: string; isOwn(repository: string): Promise<boolean>; checkout: Checkout },
 ) {
+  let repository = found;
   let before = await lookAtRefs(repository);
   if (!before.size) return undefined;
   const saved = await ensureSaved(repository, [...before.values()], origin, kind);
@@ -164,7 +165,9 @@ async function watchRepository(
   for (const [name, line] of before) if (!saved.own.has(line)) saved.owners.set(name, line);
   const { times } = await timesOf(repository);
   const beganAt = performance.now();
+  const placeNow = await follow(repository);
   return async (): Promise<LostRefs | undefined> => {
+    repository = await placeNow();
     const earlier = before;
     const now = await lookAtRefs(repository);
     before = now;
@@ -200,6 +203,22 @@ async function watchRepository(
     const unreachable: string[] = [];
     for (const line of lines) if (!(await isReachable(line))) unreachable.push(line);
     return unreachable.length ? { ...lost, lines: unreachable } : undefined;
+  };
+}
+
+/**
+ * Returns a function that tells where a folder is now: an agent may rename the project around a repository. Further calls
+ * give the same place, since an open folder would keep its disk from being removed. Only Linux tells.
+ */
+async function follow(folder: string): Promise<() => Promise<string>> {
+  let place = folder;
+  let handle = process.platform === 'linux' ? await open(folder, 'r').catch(() => undefined) : undefined;
+  return async () => {
+    const now = handle && (await readlink(`/proc/self/fd/${handle.fd}`).catch(() => ''));
+    await handle?.close();
+    handle = undefined;
+    if (now && (await isThere(now)) && (await isOwnersWork(dirname(now)))) place = now;
+    return place;
   };
 }
 
