@@ -6,6 +6,7 @@
 import { basename, dirname, join } from 'node:path';
 import { nameOf, readlink } from '../foundation/exact-names.ts';
 import { withinReach, type TwoVersions } from '../foundation/file-pieces.ts';
+import { quotedTexts } from '../foundation/quoted-texts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { differsInBytes, isDatabase } from './databases.ts';
@@ -14,7 +15,7 @@ import { changedLines } from './only-copies.ts';
 import { kindOf } from './packed-content.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import { MOST_AT_ONCE } from './saved-file-state.ts';
-import { valuesIn, withHome } from './settings-paths.ts';
+import { withHome } from './settings-paths.ts';
 import { stateNow } from './step-changes.ts';
 
 /** A restore or undo would take back the files `taken`. Returns those that lead to such a database. */
@@ -65,6 +66,6 @@ async function pathsIn(file: TwoVersions): Promise<string[]> {
 /** All texts that may be paths in these lines, which have a character for each byte. */
 function pathsAmong(lines: string[]): Set<string> {
   const texts = lines.map((line) => nameOf(Buffer.from(line, 'latin1')));
-  const paths = texts.flatMap(valuesIn).flatMap((value) => [value.trim(), ...value.split(/\s+/)]);
+  const paths = texts.flatMap(quotedTexts).flatMap((value) => [value.trim(), ...value.split(/\s+/)]);
   return new Set(paths.map(withHome));
 }

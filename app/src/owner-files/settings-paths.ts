@@ -8,15 +8,12 @@ import { entriesOf, lookAt, nameOf, readSmallFile, realpath } from '../foundatio
 import { isFolder } from '../foundation/file-errors.ts';
 import { inItsTurn } from '../foundation/in-turns.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
+import { quotedTexts } from '../foundation/quoted-texts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { beginsBinary } from '../foundation/text-file.ts';
 import { isDatabase } from './databases.ts';
 import { madeByTools } from './made-by-tools.ts';
 
-/** What stands around a path in settings and programs. */
-const AROUND = /["'`<>|?;,()[\]{}\r\n]|[=:]\s*/;
-/** What stands between the parts of a path, as in `join(shop, '..', 'data')` or `home / 'data' / 'shop.db'`. */
-const BETWEEN_PARTS = /(["'])\s*[,/+]\s*\1/g;
 const HOME = /^(~|\$HOME)(?=\/)/;
 /** What may stand for a folder at the beginning of a path, such as "$root". */
 const VARIABLE = /^\$\w+(?=\/)/;
@@ -39,10 +36,6 @@ interface Settings {
 }
 
 const known = new Map<string, Settings>();
-
-/** The texts between the marks that usually stand around a path. */
-export const valuesIn = (text: string): string[] =>
-  [text, text.replaceAll(BETWEEN_PARTS, '/')].flatMap((each) => each.split(AROUND));
 
 export const withHome = (path: string) => path.replace(HOME, homedir());
 
@@ -108,7 +101,9 @@ async function pathsIn(file: string): Promise<Settings['named']> {
 }
 
 function pathsAmong(text: string, folder: string): Settings['named'] {
-  const values = new Set(valuesIn(text).map((value) => withHome(value.trim().replaceAll(BESIDE_PATH, ''))));
+  const values = new Set(
+    quotedTexts(text).map((value) => withHome(value.trim().replaceAll(BESIDE_PATH, ''))),
+  );
   // a program may put the path of a folder around its own in front, as in `dirname(__DIR__) . '/data/shop.db'`
   const tops = [sep, dirname(folder), dirname(dirname(folder))];
   return [...values].flatMap((value) => {

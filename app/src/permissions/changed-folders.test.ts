@@ -139,6 +139,17 @@ onUnix.each([
   expect(found).toEqual([at('Shop'), ...(folder ? [at(folder)] : [])]);
 });
 
+onUnix('code also changes a hidden folder that it names by the parts of its path', () => {
+  const { at, file } = ownersFolders();
+  file('.config/photos/list.db');
+  for (const code of [
+    `python3 -c "(Path.home() / '.config' / 'photos' / 'list.db').unlink()"`,
+    `python3 -c "home = Path.home(); [p.unlink() for p in (home / '.config/photos').glob('*')]"`,
+    `node -e "fs.rmSync(os.homedir() + '/.config/photos', { recursive: true })"`,
+  ])
+    expect(foldersChangedBy(code, at('Shop')), code).toEqual([at('Shop'), at('.config/photos')]);
+});
+
 onUnix('a command that searches the home folder may change all folders there', () => {
   const { at } = ownersFolders();
   const all = expect.arrayContaining([at('Photos'), at('Accounts')]);

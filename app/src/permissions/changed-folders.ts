@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { entriesOf, namesIn } from '../foundation/folder-entries.ts';
+import { quotedTexts } from '../foundation/quoted-texts.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { entersFolder, foldersOf, MOST_CHARACTERS, scriptTexts } from './command-guard.ts';
@@ -193,11 +194,20 @@ function changedAtHome(text: string, entered: Iterable<string>): string[] {
   const words = new Set(text.split(/[^\p{L}\p{N}_.-]+/u));
   const visible = entriesOf(homedir()).filter(({ name }) => !name.startsWith('.'));
   const named = visible.filter(({ name }) => words.has(name));
+  const hidden = hiddenAtHome(text);
   const given = text.replace(LEAVES_FOLDERS, '');
   const isWhole = WHOLE_HOME.test(given) || (worksThere && WHOLE_FOLDER.test(given));
-  const mayBeAny = isWhole || UNPACKS.test(text) || (!named.length && SEARCHES.test(text));
+  const mayBeAny = isWhole || UNPACKS.test(text) || (!named.length && !hidden.length && SEARCHES.test(text));
   const meant = mayBeAny ? visible : named;
-  return meant.map(({ name }) => join(homedir(), name)).filter(isFolder);
+  return [...meant.map(({ name }) => join(homedir(), name)).filter(isFolder), ...hidden];
+}
+
+/** The hidden folders that code names by their parts: `Path.home() / ".config" / "darktable" / "library.db"`. */
+function hiddenAtHome(code: string): string[] {
+  const paths = quotedTexts(code).map((text) => text.replace(/^\//, ''));
+  const places = paths.flatMap((path) => (/^\.[^./]/.test(path) ? join(homedir(), path) : []));
+  const folders = places.filter(existsSync).map((place) => (isFolder(place) ? place : dirname(place)));
+  return [...new Set(folders)].filter((outer) => !folders.some((folder) => folder.startsWith(outer + sep)));
 }
 
 /** Where a path leads, or the path itself if only the system can follow it. */
