@@ -28,7 +28,13 @@ const LARGEST_LOG = 5 * 1024 * 1024;
 
 /** An undo is recorded as a separate row, because existing rows are never changed. */
 type UndoEntry = { type: 'undo'; target_id: string } & (
-  | { ok: true; saved_path: string; restored: 'previous version' | 'file removed' }
+  | {
+      ok: true;
+      saved_path: string;
+      restored: 'previous version' | 'file removed';
+      /** The path of a copy of the version that the undo has replaced. Missing in older entries. */
+      replaced?: string | undefined;
+    }
   | { ok: false; error: string }
 );
 type Stamp = Pick<ActivityRow, 'id' | 'at'>;
@@ -128,7 +134,8 @@ export function undo(
           files: [{ rel: basename(place), was, now: await stateNow(place) }],
         });
       const restored = answer.restored === 'previous' ? 'previous version' : 'file removed';
-      await append({ type: 'undo', target_id: id, ok: true, saved_path, restored });
+      const replaced = done?.backup_path;
+      await append({ type: 'undo', target_id: id, ok: true, saved_path, restored, replaced });
       const { agent_id = '', conversation_id = '', run_id } = row;
       const undoes = run_id ? { agent_id, conversation_id, run_id } : row.undoes;
       const how = { owner_id: row.owner_id, answer: 'undo', undoes, ...(undo_id && { undo_id }) };
@@ -175,14 +182,14 @@ async function append<Entry extends ActivityEntry | UndoEntry>(entry: Entry): Pr
  */
 export async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean, since = 0) {
   const rows: Omit<ListedActivity, 'can_undo'>[] = [];
-  const undoneAt = new Map<string, string>();
+  const undone = new Map<string, { undone_at: string; replaced?: string | undefined }>();
   for await (const line of log.newestFirst()) {
     const row = parsed(String(line)) as StoredRow | null | undefined;
     if (!row) continue;
     if (since && Date.parse(row.at) < since) break;
     if (row.type === 'undo') {
-      if (row.ok) undoneAt.set(row.target_id, row.at);
-    } else if (row.id && isWanted(row)) rows.push({ ...row, undone_at: undoneAt.get(row.id) ?? '' });
+      if (row.ok) undone.set(row.target_id, { undone_at: row.at, replaced: row.replaced });
+    } else if (row.id && isWanted(row)) rows.push({ ...row, ...(undone.get(row.id) ?? { undone_at: '' }) });
     if (rows.length === most) break;
   }
   return rows;

@@ -72,6 +72,8 @@ interface Change extends Omit<ChangedFile, 'id' | 'rowIds' | 'byProgram' | 'firs
   undone?: boolean;
   /** `before` also has what a program wrote to the file after the agent had deleted or replaced it. */
   wentOn?: boolean;
+  /** The path of a copy of what an undo has replaced: the agent's version, perhaps with later work of the owner. */
+  replaced?: string | undefined;
 }
 
 /** Whether the file is still as the agent left it. */
@@ -100,7 +102,7 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
    * there again.
    */
   const takenBack = new Map<string, { file: ChangedFile; replaced: Change['was']; isAgents: boolean }>();
-  for (const { by, was, wentOn, ...change } of all) {
+  for (const { by, was, wentOn, replaced: copy = '', ...change } of all) {
     const { place, left, at, doubtful, wasOpen } = change;
     const known = filed.get(place);
     if (by === 'owner') {
@@ -112,7 +114,7 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
         else filed.delete(place);
         known.versions.push(...(earlier?.file.versions ?? []));
         const isAgents = isState(known.left) && (await isVersion({ was, before: change.before }, known.left));
-        takenBack.set(place, { file: known, replaced: was, isAgents });
+        takenBack.set(place, { file: known, replaced: (await stateNow(copy)) ?? was, isAgents });
       } else if (known) {
         // the owner's version is back, with the agent's earlier changes: an undo of these would take both away
         const owners = known.owners && { created: false, before: known.owners, first: null };
@@ -218,7 +220,8 @@ async function writes(whose: Whose): Promise<Change[]> {
     const write = { ...versionsOf(row), by: { row: row.id }, doubtful: false, wasOpen: false };
     if (!row.undone_at) return write;
     const { was: left, left: was } = write;
-    return [write, { ...write, at: Date.parse(row.undone_at), by: 'owner' as const, before: '', was, left }];
+    const undo = { at: Date.parse(row.undone_at), by: 'owner' as const, replaced: row.replaced };
+    return [write, { ...write, ...undo, before: '', was, left }];
   });
 }
 

@@ -703,6 +703,19 @@ test('every undo can be taken back at once, and each change is listed as before'
   expect(readFolder(folder)).toEqual(own);
 });
 
+test('an agent’s edit is listed again once its undo is taken back, also if the owner had added something', async () => {
+  const { folder, at } = await makePlace({ payees: 'DE1' });
+  await agentWrites(at('payees'), 'DE2');
+  fillFolder(folder, { payees: 'DE2 and mine' });
+  const undone = await undo(talk, at('payees'), { force: true });
+  expect(readFolder(folder)).toEqual({ payees: 'DE1' });
+  const back = await takeBackUndo(talk, ('undo_id' in undone && undone.undo_id) || '');
+  expect(back).toMatchObject({ ok: true });
+  expect(back).not.toHaveProperty('changed_together');
+  expect(readFolder(folder)).toEqual({ payees: 'DE2 and mine' });
+  expect((await changes(talk)).files).toMatchObject([{ name: 'payees', others: 'since' }]);
+});
+
 test('a letter that an agent wrote anew and then filed comes back as the owner had it', async () => {
   const { folder, at } = await makePlace({ letter: 'draft' });
   await agentRuns(folder, () => fillFolder(folder, { list: 'new' }));

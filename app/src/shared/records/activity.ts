@@ -43,6 +43,8 @@ export interface ActivityRow extends ActivityEntry {
 export interface ListedActivity extends ActivityRow {
   /** When the owner undid the action. Empty if they didn't. */
   undone_at: string;
+  /** The path of a copy of the version that the undo has replaced. */
+  replaced?: string | undefined;
   can_undo: boolean;
 }
 
