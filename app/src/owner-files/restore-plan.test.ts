@@ -41,7 +41,7 @@ import { unsavedVersions } from './agents-changes.ts';
 import { openCopy } from './private-copy.ts';
 import { cutRestores, restoreForOwner } from './owners-restore.ts';
 import { before, list, preview, restore } from './restore-points.ts';
-import { stateNow } from './step-changes.ts';
+import { noteChanges, stateNow } from './step-changes.ts';
 import { writeUndoably } from './undoable-write.ts';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -140,6 +140,16 @@ c.execute('CREATE TABLE t (name)'); c.commit(); os._exit(0)`;
   expect(Object.keys(readFolder(at('backup')))).toHaveLength(4);
   expect(await restore(await newest())).toMatchObject({ ok: true, left_alone: 0 });
   expect(Object.keys(readFolder(folder))).toEqual(before);
+});
+
+test('an old file that has come beside an agent’s command is asked about: it may be the owner’s', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ page: 'page' });
+  await agentRuns(() => {});
+  fillFolder(folder, { contract: 'signed' });
+  utimesSync(at('contract'), 1000, 1000);
+  const files = [{ rel: 'contract', was: null, now: await stateNow(at('contract')) }];
+  await noteChanges({ folder, owner_id: talk.owner, conversation_id: 'talk', beside: true, files });
+  expect(await planOf(await newest())).toMatchObject([{ rel: 'contract', does: 'remove', yours: 'maybe' }]);
 });
 
 test('a restore that has put files in the places of links can be undone at once', async () => {
