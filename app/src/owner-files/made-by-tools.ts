@@ -39,6 +39,9 @@ export function madeByTools(name: string, beside: readonly string[]): 'yes' | 'i
   return row.ifIgnored ? 'if ignored' : 'yes';
 }
 
+/** Whether a package manager installs into a folder with this name. */
+export const holdsPackages = (name: string) => /^(node_modules|\.?venv)$/.test(name);
+
 /** Whether a folder that seems to be a tool's may hold the owner's files all the same, such as invoices in "out". */
 export const mayHoldOwnFiles = (name: string) =>
   TOOLS_FOLDERS.some((row) => row.ifIgnored && row.names.test(name));

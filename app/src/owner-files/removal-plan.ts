@@ -19,7 +19,7 @@ import {
 } from './folder-survey.ts';
 import { wasThere } from './links-and-folders.ts';
 import { refFolders } from './git-history.ts';
-import { mayHoldOwnFiles } from './made-by-tools.ts';
+import { holdsPackages, mayHoldOwnFiles } from './made-by-tools.ts';
 import { madeByAgents } from './agents-changes.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import type { Restorable } from './restorable.ts';
@@ -117,7 +117,8 @@ async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> 
 
 /**
  * What the restore point doesn't hold and has changed or disappeared since: files that didn't fit, and folders that a
- * tool can make again. Such a folder only counts as changed if it may hold the owner's files.
+ * tool can make again. Such a folder only counts as changed if it may hold the owner's files, or if packages were
+ * installed or removed: a website would go on with an agent's packages.
  */
 async function lostSince({ point, folder }: Restorable): Promise<string[]> {
   const lost: string[] = [];
@@ -133,10 +134,27 @@ async function lostSince({ point, folder }: Restorable): Promise<string[]> {
     const place = join(folder, rel);
     const isLost = mayHoldOwnFiles(basename(rel))
       ? await mayDiffer(place, hasChanged)
-      : !(await isThere(place));
+      : !(await isThere(place)) ||
+        (holdsPackages(basename(rel)) && (await hasNewPackages(place, hasChanged)));
     if (isLost) lost.push(rel);
   }
   return lost;
+}
+
+/**
+ * Whether packages were installed or removed. Node's package managers note that in a file directly in the folder; in a
+ * Python environment, the folder with the packages has changed.
+ */
+async function hasNewPackages(folder: string, hasChanged: (place: string, ctimeMs: number) => boolean) {
+  const [own, versions] = await Promise.all(
+    [folder, join(folder, 'lib')].map((place) => entriesOf(place).catch(() => [])),
+  );
+  const files = own!.flatMap(({ name, isFolder }) => (isFolder ? [] : name));
+  for (const name of [...files, ...versions!.map(({ name }) => join('lib', name, 'site-packages'))]) {
+    const found = await lstatIfThere(join(folder, name)).catch(() => undefined);
+    if (found && hasChanged(join(folder, name), found.ctimeMs)) return true;
+  }
+  return false;
 }
 
 /**

@@ -548,6 +548,25 @@ test('changes in output folders are named, as these may hold invoices, but not t
   expect(plan.ok && plan.lost?.names.sort()).toEqual(['bin', 'build', 'dist', 'out']);
 });
 
+test('a restore names the folders in which packages were installed since, because these stay', async () => {
+  const packages = '.venv/lib/python3/site-packages';
+  const { folder, take, restore } = await setUp({
+    ...{
+      'package.json': '{ "ui": 1 }',
+      'node_modules/.package-lock.json': 'ui 1',
+      'node_modules/ui/a.js': '1',
+    },
+    ...{ 'requirements.txt': 'till==1', '.venv/pyvenv.cfg': '', [`${packages}/till/a.py`]: '1' },
+  });
+  const { id } = await take();
+  fillFolder(folder, { 'package.json': '{ "ui": 2 }', 'node_modules/.cache/page': 'built' });
+  fillFolder(folder, { [`${packages}/till/a.pyc`]: 'compiled' });
+  expect(await restore(id)).not.toHaveProperty('lost');
+  fillFolder(folder, { 'node_modules/.package-lock.json': 'ui 2', [`${packages}/till-2.dist-info/a`]: '' });
+  const { lost } = await restore(id);
+  expect(lost?.names.toSorted()).toEqual(['.venv', 'node_modules']);
+});
+
 test('where copies share their blocks, a film is held too', async () => {
   const { take } = await setUp({ film: 'x'.repeat(99), notes: 'small' });
   freeSpace(500);
