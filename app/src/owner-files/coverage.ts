@@ -9,11 +9,11 @@ import { foldersAbove, repositoryAmong, type FolderSurvey, type SurveyedFile } f
 import { pieceOf } from './file-sets.ts';
 
 /** The most bytes that one copy may write, to limit its time and disk space. */
-const MOST_WRITTEN = 256 * 1024 ** 2;
+export const MOST_WRITTEN = 256 * 1024 ** 2;
 const SHARE_OF_FREE_SPACE = 0.1;
 /** The part of the free space for copies that share blocks, and take space only once the original changes. */
 const SHARED_PART = 0.5;
-const MOST_FILES = 20_000;
+export const MOST_FILES = 20_000;
 
 export interface UncoveredFile {
   /** The path of a file, or of a whole repository, relative to the surveyed folder. */

@@ -20,13 +20,14 @@ import { attributesOf, type Attributes } from '../foundation/file-attributes.ts'
 import { sha256File } from '../foundation/file-digest.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
+import { inItsTurn } from '../foundation/in-turns.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
 import { changedAt } from '../foundation/mounts.ts';
 import { mappedAmong } from '../foundation/programs-using-files.ts';
 import { cut } from '../shared/cut.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
-import { coverage, uncoveredPart } from './coverage.ts';
+import { coverage, MOST_FILES, MOST_WRITTEN, uncoveredPart } from './coverage.ts';
 import {
   besideJournal,
   clearLeftovers,
@@ -117,10 +118,16 @@ async function closedAmong(folder: string, files: SurveyedFile[]): Promise<strin
  */
 export async function addNow(id: string, rels: string[], { onlyAll = false } = {}): Promise<boolean> {
   const { folder = '' } = (rels.length && (await readPoint(id))) || {};
-  const files = (folder ? rels : []).flatMap((rel) => {
-    const found = lookAt(join(folder, rel));
-    return found?.isFile() ? { rel, ...factsOf(found) } : [];
-  });
+  const files: SurveyedFile[] = [];
+  let size = 0;
+  for (const rel of folder ? rels : []) {
+    const found = await inItsTurn(() => lookAt(join(folder, rel)));
+    if (!found?.isFile()) continue;
+    files.push({ rel, ...factsOf(found) });
+    size += found.size;
+    // each command that works in a large folder of photos would wait until all of them are looked at
+    if (onlyAll && (size > MOST_WRITTEN || files.length > MOST_FILES)) return false;
+  }
   if (!files.length) return true;
   const held = await coverage({ files, history: [], repositories: [] }, { from: folder, into: home });
   if (onlyAll && held.uncovered.length) return false;
