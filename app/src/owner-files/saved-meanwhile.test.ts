@@ -225,6 +225,18 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'a scan that the owner saves in an empty folder comes back if a command deletes it',
+  async () => {
+    const place = await makePlace({ list: 'no scans', 'inbox/old': 'old' });
+    rmSync(place.at('inbox/old'));
+    const save = () => void fillFolder(place.folder, { 'inbox/scan': 'an invoice' });
+    await saveDuring('WAIT; rm inbox/scan', place, save, [join('inbox', 'scan')]);
+    expect(await undo(talk, place.at('inbox/scan'), { force: true })).toMatchObject({ ok: true });
+    expect(readFolder(place.folder)).toEqual({ list: 'no scans', 'inbox/scan': 'an invoice' });
+  },
+);
+
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'what a customer uploads to a web server while a command runs comes back if the command deletes it',
   async () => {

@@ -21,7 +21,7 @@ import { findAgents, lookAtAgents, writtenSince } from '../foundation/written-by
 import { LARGEST_BACKUP } from './backups.ts';
 import { besideJournal, isDatabase } from './databases.ts';
 import { fileSetOf } from './file-sets.ts';
-import { foldersAbove, SIGN_OF_USE } from './folder-survey.ts';
+import { SIGN_OF_USE } from './folder-survey.ts';
 import { MOST_KEPT_BYTES } from './kept-versions.ts';
 import { madeByTools } from './made-by-tools.ts';
 import { laterCopy } from './point-store.ts';
@@ -228,10 +228,10 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
     if (!hasExactTimes(it.folder)) return;
     await findAgents();
     lookAtAgents();
-    const below = [...foldersAbove(it.files.keys())].map((rel) => join(it.folder, rel));
+    const folders = it.folders.map((rel) => join(it.folder, rel));
     const isSkipped = (name: string, beside: string[]) =>
       REPOSITORY.test(name) || madeByTools(name, beside) !== 'no';
-    watch = await watchFolders([it.folder, ...below], hear, isSkipped, hear);
+    watch = await watchFolders(folders, hear, isSkipped, hear);
     if (isOver) watch?.end();
     else if (watch) lookRegularly();
   }

@@ -294,7 +294,8 @@ async function followOwners(folder: string, step: Step, isLong = false) {
   const it = watched.get(folder);
   if (!it || !ran || ran.until !== Infinity || isInBackground) return;
   if (writing) return writing.follow(seen);
-  const below = [...foldersAbove([...it.files.keys(), ...it.marks.keys()])].map((rel) => join(folder, rel));
+  const all = new Set([...it.folders, ...foldersAbove(it.marks.keys())]);
+  const below = [...all].flatMap((rel) => (rel ? join(folder, rel) : []));
   const isSkipped = (name: string, beside: string[]) => madeByTools(name, beside) !== 'no';
   async function begin() {
     // a new branch or tag may change nothing in a repository but its `refs` folders, so these are watched too
@@ -526,6 +527,7 @@ async function compareAfterKill(stored: Stored) {
     ...rest,
     files: new Map(files),
     fileIds: new Set<string>(),
+    folders: [],
     journals: new Map(journals),
     links: new Map(links),
     furtherNames: new Map(furtherNames),
@@ -593,6 +595,7 @@ async function listFolder(folder: string): Promise<Watched> {
     folder,
     files: await statesOf(folder, files),
     fileIds: idsOf(files),
+    folders: found.folders.map(({ rel }) => rel),
     seenAt,
     touchedAt: touchedAmong(files),
     journals: await journalsAmong(folder, files),
@@ -708,7 +711,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const sharedFiles = sharedAmong(found.files);
   const journals = await journalsAmong(it.folder, found.files, it.journals);
   Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, journals, sharedFiles, disks });
-  Object.assign(it, { remade, repositories });
+  Object.assign(it, { remade, repositories, folders: found.folders.map(({ rel }) => rel) });
   if (begins) it.fileIds = idsOf(found.files);
   await noteNextChanges(placesOf(it));
   const renamed = await movedByPrograms(it, changes);

@@ -98,6 +98,8 @@ export interface Watched {
   itself?: FolderIdentity | undefined;
   /** Maps the folder's files to their states at the last comparison. */
   files: Map<string, FileState>;
+  /** The relative paths of all folders then, the empty one of the folder itself first. */
+  folders: string[];
   /** The ids (`idOfFile`) of the files that were there when the latest program of an agent began. */
   fileIds: ReadonlySet<string>;
   /** When the last comparison began, in milliseconds since 1970. */
