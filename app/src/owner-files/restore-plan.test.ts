@@ -1425,6 +1425,19 @@ test('a project that the owner has moved away stays away whole, and one that an 
   expect(planned).toEqual([...whole('deleted'), ...whole('moved').map((rel) => `${rel} yes`), 'prices']);
 });
 
+test('a restore leaves alone what another agent had changed before, though its command was still running', async () => {
+  const { folder, at, planOf, newest } = await setUp({ mayas: 'old', bens: 'old' });
+  const begin = (run_id: string) =>
+    beforeStep(folder, { ...origin, run_id }, { ...request, place: [folder] });
+  const ends = [await begin('first')];
+  writeFileSync(at('mayas'), 'by Maya');
+  ends.push(await begin('second'));
+  await ends[0]?.();
+  writeFileSync(at('bens'), 'by Ben');
+  await ends[1]?.();
+  expect((await planOf(await newest())).map(({ rel }) => rel)).toEqual(['bens']);
+});
+
 test('a setting that the owner gave a repository comes back after an agent has overwritten it', async () => {
   const { folder, agentRuns, planOf, newest } = await setUp({});
   fillGitFolder(folder, { committed: { page: 'old' } });

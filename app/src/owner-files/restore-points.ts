@@ -31,7 +31,7 @@ import { holdsWork, removeOldPoints, sweepPoints } from './lasting-points.ts';
 import { isSameFolder, restorable, type Restorable } from './restorable.ts';
 import { planRestore } from './restore-plan.ts';
 import { openStepChanges } from './step-changes.ts';
-import { isAtWork, pointsOfSteps } from './step-watch.ts';
+import { catchUpIn, isAtWork, pointsOfSteps } from './step-watch.ts';
 
 /** For this long, all actions of a run share a restore point. */
 export const REUSED_MS = 15 * 60_000;
@@ -96,9 +96,10 @@ export async function before(request: store.PointRequest): Promise<CheckpointSum
   if (!folder) return undefined;
   return folderTurns.take([folder], async () => {
     if (!enabled('checkpoints')) return undefined;
-    const point =
-      (!request.again && !request.only && (await recentPoint(folder, request.runId))) ||
-      store.summaryOf(await takePoint({ ...request, folder }));
+    const recent = !request.again && !request.only && (await recentPoint(folder, request.runId));
+    // what other agents have changed up to now is recorded before the point: it isn't taken back with it
+    if (!recent) await catchUpIn(folder);
+    const point = recent || store.summaryOf(await takePoint({ ...request, folder }));
     // never deletes the new point, since it isn't known yet whether an agent will change anything in the folder
     await sweepPoints(pointsOfSteps().add(point.id));
     return point;

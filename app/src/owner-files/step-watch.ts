@@ -356,6 +356,12 @@ export async function catchUp(conversation?: string) {
   );
 }
 
+/** Records what running programs have changed so far in this folder, around or inside it. */
+export const catchUpIn = (folder: string) =>
+  Promise.all(
+    overlapping(folder).map((it) => turns.take([it.folder], async () => void (await findChanges(it)))),
+  );
+
 /**
  * Finds the files that programs have open although a command of this conversation has just deleted or replaced them,
  * with the programs' names. What these programs write from now on is in none of the present files. Databases that were
