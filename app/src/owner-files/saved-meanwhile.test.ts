@@ -146,6 +146,19 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'a list isn’t called overwritten if the command leaves the owner’s new lines in it',
+  async () => {
+    const place = await makePlace({ log: 'a\n', prices: 'bread 20\n', orders: 'bread\n' });
+    const command =
+      'list=$(cat orders); WAIT; echo b >> log; sed -i s/20/25/ prices; echo "$list, sorted" > orders';
+    const save = () =>
+      fillFolder(place.folder, { log: 'a\nmine\n', prices: 'bread 20\nrolls 3\n', orders: 'bread\nrolls\n' });
+    await saveDuring(command, place, save, ['log', 'orders', 'prices']);
+    expect(overwritten).toEqual([place.at('orders')]);
+  },
+);
+
 test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
   'what an editor saves in the folder while a command works in its copy is not listed, and is saved',
   async () => {

@@ -8,7 +8,7 @@ import type { FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import { lookAt, mkdir, open, rm } from '../foundation/exact-names.ts';
+import { lookAt, mkdir, open, readFile, rm } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { BLOCK, CLOCK_STEP_MS, idOfFile } from '../foundation/file-facts.ts';
 import { freeBytes } from '../foundation/free-bytes.ts';
@@ -24,7 +24,7 @@ import { fileSetOf } from './file-sets.ts';
 import { SIGN_OF_USE } from './folder-survey.ts';
 import { MOST_KEPT_BYTES } from './kept-versions.ts';
 import { madeByTools } from './made-by-tools.ts';
-import { laterCopy } from './point-store.ts';
+import { laterCopy, savedCopy } from './point-store.ts';
 import { isSameState, type FileState } from './step-changes.ts';
 import { pointsOf, type Keeping, type Saved, type Watched } from './watched-folder.ts';
 
@@ -37,6 +37,8 @@ const REST = 20;
 const SETTLED_MS = 20;
 /** Keeps no more files open than this: see `openFiles`. */
 const MOST_OPEN = 1000;
+/** Files larger than this aren't compared line by line. */
+const MOST_COMPARED = 1024 ** 2;
 /** After each copy of a file, it rests longer by this, since a log changes all the time. */
 const LONGER_MS = 50;
 const REPOSITORY = /^\.(git|hg|svn|bzr|jj)$/;
@@ -317,10 +319,38 @@ function goneAmong({ folder, saved }: Watched, present: string[], now?: Map<stri
   return [...saved].filter(([rel, { state }]) => !isLeft.has(rel) && !isSameState(stateOf(rel), state));
 }
 
-/** The files that somebody else has saved, and that agents' programs have overwritten or deleted since the last comparison. */
+/**
+ * The files that somebody else has saved, and that agents' programs have overwritten or deleted since the last comparison.
+ * Leaves out those that still have all new lines, such as a list in which the agent has only changed another line.
+ */
 export async function overwrittenIn(it: Watched): Promise<string[]> {
-  if (!it.saved.size) return [];
-  return goneAmong(it, (await it.keeping?.left()) ?? []).map(([rel]) => join(it.folder, rel));
+  const lost: string[] = [];
+  for (const [rel, { path }] of it.saved.size ? goneAmong(it, (await it.keeping?.left()) ?? []) : []) {
+    const points = [...it.running].flatMap(pointsOf);
+    const earlier = [it.kept.get(rel)?.path ?? '', ...points.map((point) => savedCopy(point, rel))];
+    const place = join(it.folder, rel);
+    if (
+      !(await hasNewLines(
+        place,
+        path,
+        earlier.find((copy) => copy && lookAt(copy)),
+      ))
+    )
+      lost.push(place);
+  }
+  return lost;
+}
+
+/** Whether a file has all lines that `saved` had and the `earlier` version hadn't. False if there were none. */
+async function hasNewLines(place: string, saved: string, earlier = ''): Promise<boolean> {
+  const [now, then, before] = await Promise.all(
+    [place, saved, earlier].map(async (path) => {
+      const isShort = path && (lookAt(path)?.size ?? Infinity) <= MOST_COMPARED;
+      return new Set(isShort ? (await readFile(path)).toString('latin1').split('\n') : []);
+    }),
+  );
+  const added = [...then!].filter((line) => !before!.has(line));
+  return added.length > 0 && added.every((line) => now!.has(line));
 }
 
 /**
