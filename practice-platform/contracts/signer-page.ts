@@ -165,6 +165,7 @@ function runPage() {
           );
         for (const field of fields.filter(isHere)) {
           const node = place(make('div', { className: 'field' }, control(field, update)), field);
+          node.style.visibility = 'hidden';
           shownFields.set(field, node);
           sheet.append(node);
         }
@@ -172,6 +173,11 @@ function runPage() {
       }),
     );
     update();
+    // a page gets its height from its picture: fields that were there earlier would move away under the pointer
+    const pictures = pages.flatMap((sheet) => [...sheet.querySelectorAll('img')]);
+    void Promise.allSettled(pictures.map((picture) => picture.decode())).then(() => {
+      for (const node of shownFields.values()) node.style.visibility = '';
+    });
 
     const question = make('input', { id: 'question', placeholder: 'Ask a question' });
     const reason = make('input', { id: 'reason', placeholder: 'Why you decline' });
