@@ -118,7 +118,13 @@ test.runIf(process.platform === 'linux')(
     const port = String(readFolder(cwd)['port']).trim();
     const byName = [`pkill ${name}`, `killall -9 ${name}`, `kill $(pidof ${name})`];
     const listed = `ps aux | grep '[t]ill${process.pid}' | awk '{print $2}' | xargs kill`;
-    for (const command of [...byName, listed, `kill ${pid}`, `fuser -k ${port}/tcp`]) {
+    fillFolder(cwd, { 'tmp/till.pid': `${pid}\n` });
+    const noted = [
+      'kill $(cat tmp/till.pid)',
+      'cd tmp; kill -HUP `cat till.pid`',
+      'xargs kill < tmp/till.pid',
+    ];
+    for (const command of [...byName, listed, `kill ${pid}`, ...noted, `fuser -k ${port}/tcp`]) {
       const report = ask('run_command', { command, cwd });
       expect(await card()).toMatchObject({ risk: [{ id: 'kill_processes', severity: 'danger' }] });
       await answer({ choice: 'deny' });

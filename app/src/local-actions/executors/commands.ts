@@ -32,7 +32,7 @@ export const runCommand: KindRow = {
     if (!command.trim()) throw new Error('command is required');
     const cwd = absolutePath(payload.cwd) ?? '';
     const found = inspectCommand(command, cwd);
-    const endsOwners = enabled('command_guard') && (await endsOwnersPrograms(command));
+    const endsOwners = enabled('command_guard') && (await endsOwnersPrograms(command, cwd));
     const risk = endsOwners ? [...found.filter(({ id }) => id !== ENDING.id), ENDING] : found;
     return {
       command,
