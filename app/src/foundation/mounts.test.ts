@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { changedAt, isOnNetwork, knowsOwners, namesOf, readMounts } from './mounts.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { changedAt, isOnNetwork, isSameDisk, knowsOwners, namesOf, readMounts } from './mounts.ts';
 
 const mounts = readMounts(`22 27 0:21 / /sys rw,relatime - sysfs sysfs rw
 27 1 254:0 / / rw,relatime - ext4 /dev/vda rw
@@ -44,4 +44,14 @@ test('other computers write to a disk in the network; a memory stick knows no ow
   const changed = (path: string) => changedAt(path, photo, mounts);
   const photos = ['/media/dana/STICK/photo', '/home/dana/studio/photo', '/mnt/disk/photo'];
   expect(photos.map(changed)).toEqual([Infinity, Infinity, 1000]);
+});
+
+test('a new disk for the home folder counts as the old one, another memory card or a closed encrypted folder doesn’t', () => {
+  vi.stubEnv('HOME', '/home/dana');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(isSameDisk('/home\0old', '/home\0new')).toBe(true);
+  expect(isSameDisk('/home\0old', '')).toBe(true);
+  expect(isSameDisk('', '/home/dana\0new')).toBe(true);
+  expect(isSameDisk('/media/EOS\0one', '/media/EOS\0two')).toBe(false);
+  expect(isSameDisk('/home/dana/vault', '/home\0new')).toBe(false);
 });

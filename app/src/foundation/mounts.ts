@@ -1,5 +1,6 @@
 // Reads which disks are mounted where. A disk that is mounted twice gives each of its files a second path.
 import { readdirSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { dirname } from 'node:path';
 
 /** Types of file systems that other computers can write to as well. */
@@ -85,10 +86,18 @@ export function mountedAt(real: string): string {
   return place && named(place, mounts.get(place)?.ofDisk[0]);
 }
 
-/** Compares two results of `mountedAt`. If one of them lacks the disk's number, only the folders are compared. */
+/**
+ * Compares two results of `mountedAt`. If one of them lacks the disk's number, only the folders are compared. The disk
+ * with the home folder counts as the same one for ever: it has the app's data, so both have moved to a new disk together.
+ */
 export function isSameDisk(a: string, b: string): boolean {
-  const [[place, number], [otherPlace, otherNumber]] = [a.split('\0'), b.split('\0')];
+  const [[place, number], [otherPlace, otherNumber]] = [ownDisk(a), ownDisk(b)];
   return place === otherPlace && (!number || !otherNumber || number === otherNumber);
+}
+
+function ownDisk(disk: string): string[] {
+  const [place = '', ...number] = disk.split('\0');
+  return `${homedir()}/`.startsWith(`${place}/`) ? [''] : [place, ...number];
 }
 
 function named(place: string, mount: Mount | undefined): string {
