@@ -134,6 +134,33 @@ test('a restore says before and after that an agent still works in the folder', 
   await running;
 });
 
+test('what agents have left running is named at quitting, at “Read-only” and before a restore, and can be stopped', async () => {
+  const { app, folder, points, ask } = await openWork({ 'Inbox/scan.txt': 'scan', 'Filed/': '' });
+  const command = 'while sleep 0.1; do mv Inbox/* Filed; done 2> /dev/null';
+  await ask('run_command', { cwd: folder, command, background: true });
+  await expect.poll(() => readFolder(folder)).toHaveProperty('Filed/scan.txt');
+  const question = app.page.getByRole('dialog');
+  await app.page.evaluate('document.getElementById("btn-quit").click()');
+  await words(question).toContain(`will stop if you leave now: ${command}`);
+  await question.getByRole('button', { name: 'Cancel' }).click();
+
+  await app.page.locator('#btn-mode').click();
+  await app.page.locator('#mode-popover [data-mode=read_only]').click();
+  await words(question).toMatch(/Read-only[^]*still running and can change files: while sleep/);
+  await question.getByRole('button', { name: 'Close' }).click();
+
+  await goToPanel(app, 'btn-activity');
+  await points.locator('.restore-button').first().click();
+  await words(question).toContain(`still running and can change files: ${command}`);
+  await question.getByRole('button', { name: 'Stop' }).click();
+  await words(question).not.toContain('still running');
+  await question.getByRole('checkbox', { name: 'Inbox/scan.txt' }).check();
+  await question.getByRole('button', { name: 'Restore now' }).click();
+  await words(points.first()).toMatch(/Files restored: 1(?![^]*still running)/);
+  expect(await app.qv2.workCommands()).toMatchObject([{ running: false }]);
+  expect(readFolder(folder)).toHaveProperty('Inbox/scan.txt');
+});
+
 test('who wants a moved file to stay at its new place is asked before it is removed there', async () => {
   const { app, folder, points, ask } = await openWork({ 'letter.txt': 'Dear Mr Cohen', 'notes.md': 'notes' });
   const command = 'mkdir archive; mv letter.txt archive; echo wrong > notes.md';

@@ -132,6 +132,7 @@ function startJob(action: OutboxAction, command: string, cwd: string): Job {
     killTree: tree.killTree,
   };
   jobs.set(job.id, job);
+  append(job, ''); // the window learns of the command even if it prints nothing
   const ended = endOf(tree).then(({ exitCode, startFailure }) => {
     if (startFailure) append(job, `\n${startFailure.message}`);
     job.end = { at: Date.now(), exitCode };

@@ -14,12 +14,15 @@ export interface UnsavedWork {
   screenElement?: Element;
   /** True if the next window restores the work from this computer: only a sign-out would lose it. */
   outlivesWindow?: boolean;
-  /** For things that the owner doesn't edit: "coming" is still being made, "uncopied" is shown only once. */
-  kind?: 'coming' | 'uncopied';
+  /**
+   * For things that the owner doesn't edit: "coming" is still being made, "uncopied" is shown only once, and "running" are
+   * agents' commands.
+   */
+  kind?: 'coming' | 'uncopied' | 'running';
 }
 
 /** The names of everything that would be lost. */
-export interface AtStake extends Record<'unsaved' | 'coming' | 'uncopied', string[]> {
+export interface AtStake extends Record<'unsaved' | 'coming' | 'uncopied' | 'running', string[]> {
   /**
    * Set if all unsaved work is being sent: there are no names then, and the owner is asked only whether to leave before
    * the answer has come. Fires with the first answer, which closes the question.
@@ -32,6 +35,8 @@ type Question = (atStake: AtStake) => Promise<boolean>;
 
 /** Longer than any successful save takes. */
 const SAVE_WITHIN_MS = 15_000;
+
+const NOTHING: AtStake = { unsaved: [], coming: [], uncopied: [], running: [] };
 
 const held = new Set<UnsavedWork>();
 const changed = listeners();
@@ -110,7 +115,7 @@ function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
 /** For text that its form stores itself, without registering it here: asks the owner before the text is replaced. */
-export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
+export const mayReplace = (name: string) => question({ ...NOTHING, unsaved: [name] });
 
 /** Saves drafts and asks about the rest. If the rest is being sent, asks only whether to leave before that is done. */
 async function settle(all: UnsavedWork[]): Promise<boolean> {
@@ -121,14 +126,19 @@ async function settle(all: UnsavedWork[]): Promise<boolean> {
   const left = unsaved.filter((work) => !answerTo(work));
   if (!left.length && answers.length) {
     const answered = AbortSignal.any(answers);
-    const isLeft = await question({ unsaved: [], coming: [], uncopied: [], answered });
+    const isLeft = await question({ ...NOTHING, answered });
     return isLeft || (answered.aborted && settle(unsaved.filter((work) => held.has(work))));
   }
   /** without duplicates, since the same editor may have work in several businesses */
   const namesOf = (wanted: UnsavedWork['kind']) => [
     ...new Set(left.filter(({ kind }) => kind === wanted).map((work) => work.name())),
   ];
-  const atStake = { unsaved: namesOf(undefined), coming: namesOf('coming'), uncopied: namesOf('uncopied') };
+  const atStake = {
+    unsaved: namesOf(undefined),
+    coming: namesOf('coming'),
+    uncopied: namesOf('uncopied'),
+    running: namesOf('running'),
+  };
   return !left.length || question(atStake);
 }
 

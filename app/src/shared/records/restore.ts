@@ -1,5 +1,5 @@
 // The types of restore points of folders, and of the preview and the result of a restore.
-import type { ActionOrigin } from './action.ts';
+import type { ActionOrigin, BackgroundCommand } from './action.ts';
 
 /** At most this many files are named in a sentence for the owner; the others are only counted. */
 export const MOST_NAMED = 5;
@@ -114,6 +114,8 @@ export interface ConfirmedFile extends Pick<PlannedFile, 'rel' | 'seen' | 'yours
   keep?: true;
 }
 
+export type RunningCommand = Pick<BackgroundCommand, 'id' | 'command'>;
+
 export interface RestorePreview {
   ok: true;
   id: string;
@@ -140,6 +142,8 @@ export interface RestorePreview {
   away?: string[];
   /** An agent's command is running in the folder, and may change it again. */
   at_work?: true;
+  /** Agents' commands that go on in the background and may change the folder again, until the owner stops them. */
+  commands?: RunningCommand[];
   /** The files that programs have open. Leaves out files about which the owner has to decide. */
   in_use?: InUse;
   /** How many files were saved. */
@@ -172,6 +176,8 @@ export interface RestoreResult {
   away?: string[];
   /** As in the preview, but after the restore. */
   at_work?: true;
+  /** As in the preview. */
+  commands?: RunningCommand[];
   /** Files that the owner has left as they are. Names up to `MOST_LISTED`. */
   staying?: Uncovered;
   /** The first ten failures. Each is a relative path, ": " and the reason. */

@@ -112,7 +112,7 @@ test('closing the window asks about results that are stored nowhere else, until 
   let arrive = (_: string) => {};
   const placed = first.order.place(() => new Promise((resolve) => (arrive = resolve)));
   expect([await mayDropWork(), await mayRebuildScreens()]).toEqual([false, true]);
-  expect(asked.mock.calls).toEqual([[{ unsaved: [], coming: ['Voice studio'], uncopied: [] }]]);
+  expect(asked.mock.calls).toEqual([[{ unsaved: [], running: [], coming: ['Voice studio'], uncopied: [] }]]);
 
   first.leave();
   arrive('speech');

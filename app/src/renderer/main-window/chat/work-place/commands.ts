@@ -2,8 +2,11 @@
 import type { CommandOutput } from '../../../../shared/records/action.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
+import { commandNames } from '../../../words/running-commands.ts';
 import { place } from '../../ground/place/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside } from '../run/index.ts';
 
@@ -17,6 +20,13 @@ const changed = listeners();
 const printed = listeners();
 let frameAsked = false;
 
+/** The commands in the background end with the app, so the owner is asked before quitting. */
+const endingWithApp: UnsavedWork = {
+  name: () => commandNames(backgroundCommands().filter(isRunning)),
+  kind: 'running',
+  outlivesScreens: true,
+};
+
 /** Adds a listener, called when a command was first seen or has ended. */
 export const onCommandsChanged = changed.add;
 /** Adds a listener, called at most once a frame, however fast the output comes. */
@@ -24,6 +34,11 @@ export const onCommandsPrinted = printed.add;
 
 export const backgroundCommands = (): Readonly<Command>[] =>
   [...commands.values()].filter(({ background }) => background);
+
+const isRunning = ({ ended }: Command) => !ended;
+
+/** The commands that run now, in all conversations. */
+export const runningCommands = (): Readonly<Command>[] => [...commands.values()].filter(isRunning);
 
 /** The command that the agent of the open conversation is waiting for. */
 export const foregroundCommand = (): Readonly<Command> | undefined =>
@@ -39,6 +54,8 @@ export function isOfHere({ conversation_id, run_id }: Pick<Command, 'conversatio
 export const hasFailed = ({ exit_code }: Command) => exit_code !== null && exit_code !== 0;
 
 export function startCommands() {
+  changed.add(() => (backgroundCommands().some(isRunning) ? holdWork : releaseWork)(endingWithApp));
+  whenSignedIn(() => void readBackgroundCommands(), { afterMainView: true });
   qv2.onCommandOutput(takeOutput);
   qv2.onActionDone(({ id }) => {
     const command = commands.get(id);
@@ -63,10 +80,8 @@ function takeOutput({ background = false, ended = false, exit_code = null, ...ou
 
 function keep(command: Command) {
   commands.set(command.id, command);
-  for (const id of commands.keys()) {
-    if (commands.size <= MOST.commands) break;
-    commands.delete(id);
-  }
+  for (const { id, ended } of commands.values())
+    if (ended && commands.size > MOST.commands) commands.delete(id);
 }
 
 /** Reads the commands from the main process, which also knows those that began before this page was loaded. */

@@ -8,6 +8,7 @@ import { startCommandsPane } from './commands-pane.ts';
 import { startCommands } from './commands.ts';
 import { startPlaceChips } from './place-chips.ts';
 import { startPlace } from './place.ts';
+import { startReadOnlyChoice } from './read-only-choice.ts';
 import { startSurroundings } from './surroundings.ts';
 import { startViewedPage } from './viewed-page.ts';
 
@@ -26,6 +27,7 @@ export function startWorkPlace({ openRunningWork }: { openRunningWork(): unknown
   startPlaceChips();
   startCommandStrip();
   startCommandsPane();
+  startReadOnlyChoice();
   startSurroundings();
   $('btn-work').onclick = () =>
     wholeWork.open((it) => (sidePane.shows('work') ? sidePane.hide() : it.openWork()));

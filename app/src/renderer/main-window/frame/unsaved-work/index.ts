@@ -20,14 +20,25 @@ import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
 /**
- * What the owner may lose: unsaved changes, something that is shown only once, or something that is still being made.
- * The first that applies sets the title and the buttons of the question.
+ * What the owner may lose: unsaved changes, something that is shown only once, something that is still being made, or
+ * what agents' commands do. The first that applies sets the title and the buttons of the question.
  */
-const KINDS = ['unsaved', 'uncopied', 'coming'] as const;
-const STAY = { unsaved: 'unsaved_stay', uncopied: 'cancel', coming: 'coming_stay' } as const;
-const LEAVE = { unsaved: 'unsaved_leave', uncopied: 'coming_leave', coming: 'coming_leave' } as const;
+const KINDS = ['unsaved', 'uncopied', 'coming', 'running'] as const;
+const STAY = {
+  unsaved: 'unsaved_stay',
+  uncopied: 'cancel',
+  coming: 'coming_stay',
+  running: 'cancel',
+} as const;
+const LEAVE = {
+  unsaved: 'unsaved_leave',
+  uncopied: 'coming_leave',
+  coming: 'coming_leave',
+  running: 'coming_leave',
+} as const;
 
 function sentence(kind: (typeof KINDS)[number], names: string[]) {
+  if (kind === 'running') return names.length && tf('running_body', { commands: names.join(', ') });
   if (names.length > 1) return tf(`${kind}_body_many`, { names: names.map(inOwnDirection).join(', ') });
   return names.length && tf(`${kind}_body`, { name: inOwnDirection(names[0]!) });
 }

@@ -9,6 +9,7 @@ import { whenSignedIn } from '../sign-in/index.ts';
 const longestWait = 24 * 3_600_000;
 
 const changed = listeners();
+const chosen = listeners<PermissionMode>();
 let known: PolicyView | null = null;
 let bypassEnd: ReturnType<typeof setTimeout> | undefined;
 
@@ -27,13 +28,19 @@ export const permissionMode = (): PermissionMode => known?.effective_mode ?? 'as
 /** Adds a listener, called after every change of the rules and when a bypass ends. Returns a function to remove it. */
 export const onPolicyChanged = changed.add;
 
+/** Adds a listener, called when the owner has chosen a mode in this window and it is in force. */
+export const onModeChosen = chosen.add;
+
 export async function refreshPolicy(): Promise<void> {
   takePolicy(await qv2.permissionsGet());
 }
 
 /** Sets the mode for all agents. `hours` limits a bypass; 0 means no limit. Throws if the rules can't be stored. */
-export async function setPermissionMode(mode: PermissionMode, hours = 0): Promise<void> {
-  takePolicy(await qv2.permissionsSetMode(mode, { hours }));
+export async function setPermissionMode(mode: PermissionMode, hours = 0): Promise<PolicyView> {
+  const next = await qv2.permissionsSetMode(mode, { hours });
+  takePolicy(next);
+  chosen.tell(mode);
+  return next;
 }
 
 /** Stores the rules that the main process has sent or returned, and tells the listeners. */

@@ -6,15 +6,19 @@ import {
   type PlannedFile,
   type RestorePreview,
   type RestoreRefusal,
+  type RunningCommand,
 } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
+import { oneWrite } from '../../../controls/one-write.ts';
 import { literal } from '../../../controls/panel-parts.ts';
-import { el } from '../../../shared/element.ts';
+import { button, el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { awayText, elsewhereText } from '../../../words/file-names.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
+import { stillRunningText } from '../../../words/running-commands.ts';
 import { lostText } from './restore-words.ts';
 
 /** The word beside a file that was added or deleted; a changed file has none. The key is what the restore would do. */
@@ -74,6 +78,7 @@ async function ask(preview: RestorePreview, chosen?: Set<string>): Promise<Confi
   const choice = { lists, ticks };
   // stands first, as the owner may agree without scrolling to the end
   if (preview.at_work) lists.append(el('p', 'restore-lost', () => t('restore_at_work')));
+  if (preview.commands) lists.append(runningNote(preview.commands));
   const { lost } = preview;
   // the result names more of them
   const some = lost && { ...lost, names: lost.names.slice(0, MOST_NAMED) };
@@ -109,6 +114,25 @@ async function ask(preview: RestorePreview, chosen?: Set<string>): Promise<Confi
     const { rel, seen, yours } = file;
     return { rel, seen, ...(yours && { yours }), ...(!ticks.get(file)?.checked && { keep: true }) };
   });
+}
+
+/** Names the commands that may undo the restore at once. The note goes when the owner has stopped them. */
+function runningNote(commands: RunningCommand[]) {
+  const note = el('div', 'restore-running');
+  note.dataset.writeRow = '';
+  const stop = button(
+    'tiny-btn',
+    () => t('stop'),
+    async () => {
+      const stopAll = () => Promise.all(commands.map(({ id }) => qv2.workCommandStop(id)));
+      if (await oneWrite(stop, stopAll, { marks: false })) note.remove();
+    },
+  );
+  note.append(
+    el('p', 'restore-lost', () => stillRunningText(commands)),
+    stop,
+  );
+  return note;
 }
 
 /**

@@ -8,12 +8,14 @@ import type {
 } from '../../../../shared/records/restore.ts';
 import { awayText, elsewhereText, fileNames, openAnewText } from '../../../words/file-names.ts';
 import { t, tf } from '../../../words/lookup.ts';
+import { stillRunningText } from '../../../words/running-commands.ts';
 
 export function resultText(result: RestoreResult): string {
   const { staying } = result;
   return lines(
     countsText(result, result.removed_files),
     result.at_work && t('restore_at_work'),
+    stillRunningText(result.commands),
     // somebody else, such as the owner, has worked on these. Whether they still fit, only the owner can tell
     staying && result.undo_point && tf('restore_point_others_stay', { files: fileNames(staying) }),
     failedText(result.failed, result.failed_count),

@@ -4,7 +4,6 @@ import { panelSection } from '../../../controls/panel-parts.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { el } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import { untilPanelLeaves } from '../../ground/layout/index.ts';
 import {
@@ -14,7 +13,7 @@ import {
   onBypassMinute,
   type ChooseMode,
 } from '../../ground/notices/index.ts';
-import { permissionMode } from '../../ground/policy/index.ts';
+import { permissionMode, setPermissionMode } from '../../ground/policy/index.ts';
 import { changePolicy, type PolicySection } from './policy-change.ts';
 
 export function modeSection(): PolicySection {
@@ -22,8 +21,7 @@ export function modeSection(): PolicySection {
   section.dataset.writeRow = '';
   const group = localize(el('div', 'mode-group'), () => t('perm_mode_label'), 'ariaLabel');
   group.role = 'radiogroup';
-  const choose: ChooseMode = (mode, hours) =>
-    changePolicy(group, () => qv2.permissionsSetMode(mode, { hours }));
+  const choose: ChooseMode = (mode, hours) => changePolicy(group, () => setPermissionMode(mode, hours));
   const rows = MODES.map((mode) => modeRow(mode, group, choose));
   walkByArrows(group, '.mode-row');
 
