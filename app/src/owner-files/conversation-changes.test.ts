@@ -930,6 +930,16 @@ test('what an agent deleted in an encrypted folder comes back only while that is
   expect(await preview(id)).toEqual({ ok: false, reason: 'disk_away' });
 });
 
+test('undo makes no second work folder at the old place of a renamed one', async () => {
+  const { computer, folder, at } = await makePlace({ letter: 'mine' });
+  await agentRuns(folder, () => rmSync(at('letter')));
+  renameSync(folder, computer.at('my work 2027'));
+  expect(await undo(talk, at('letter'))).toEqual({ ok: false, reason: 'folder_gone' });
+  expect(existsSync(folder)).toBe(false);
+  renameSync(computer.at('my work 2027'), folder);
+  expect(await undo(talk, at('letter'))).toMatchObject({ ok: true });
+});
+
 test('photos that an agent deleted from a memory card come back to that card, not to another of the same name', async () => {
   const { folder, at } = await makePlace({ 'EOS/1.jpg': 'mine' });
   const insert = (number: string) => {

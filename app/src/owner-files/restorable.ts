@@ -7,7 +7,14 @@ import { foldersChangedIn } from '../permissions/changed-folders.ts';
 import { PROGRAM_KINDS, WRITE_KINDS } from '../permissions/kind-groups.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import type { RestoreRefusal } from '../shared/records/restore.ts';
-import { disksInside, isDeleted, isDiskAway, isOutOfReach, realFolder } from './deleted-folder.ts';
+import {
+  type FolderIdentity,
+  disksInside,
+  isDeleted,
+  isDiskAway,
+  isOutOfReach,
+  realFolder,
+} from './deleted-folder.ts';
 import { repositoryAmong, TIME_TOLERANCE_MS } from './folder-survey.ts';
 import { lostToAgents } from './agents-changes.ts';
 import { allPoints, readPoint, type Checkpoint } from './point-store.ts';
@@ -30,9 +37,9 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
   const point = await readPoint(id);
   if (!point) return { ok: false, reason: 'no_such_point' };
   if (!point.covered || !point.manifest) return { ok: false, reason: 'not_covered', skipped: point.skipped };
-  if (isDiskAway(point) || (await isOutOfReach(point.folder))) return { ok: false, reason: 'disk_away' };
-  const folder = (await realFolder(point.folder)) || ((await isDeleted(point)) && point.folder);
-  if (!folder) return { ok: false, reason: 'folder_gone' };
+  const reason = await whyAway(point);
+  if (reason) return { ok: false, reason };
+  const folder = (await realFolder(point.folder)) || point.folder;
   const away = disksAway(point);
   const isAway = repositoryAmong(away);
   const there = <Item extends string | { rel: string }>(items: Item[] = []) =>
@@ -56,6 +63,15 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
     isAway: (rel) => Boolean(isAway(rel)),
     lacksFiles: present.manifest.length < point.manifest.length,
   };
+}
+
+/**
+ * Why nothing can come back into a restore point's folder now. A renamed folder isn't made anew at its old place, since
+ * that would then count as the work folder.
+ */
+export async function whyAway(point: FolderIdentity): Promise<'disk_away' | 'folder_gone' | undefined> {
+  if (isDiskAway(point) || (await isOutOfReach(point.folder))) return 'disk_away';
+  return (await realFolder(point.folder)) || (await isDeleted(point)) ? undefined : 'folder_gone';
 }
 
 /** The relative paths of disks that were mounted inside the folder and are away now. */

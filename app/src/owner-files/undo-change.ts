@@ -52,7 +52,7 @@ import { removeAsOwner, writeAsOwner } from './owners-write.ts';
 import { inTurn, placeOf, type Whose } from './place-record.ts';
 import { allPoints, noted, ownedAs, pointHolding, savedAt, savedCopy } from './point-store.ts';
 import { otherCheckoutMark } from './repository-marks.ts';
-import { isAwayFrom, restorable } from './restorable.ts';
+import { isAwayFrom, restorable, whyAway } from './restorable.ts';
 import { compareBytes } from './saved-file-state.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type LostRefs } from './step-changes.ts';
@@ -185,7 +185,8 @@ const undoOne = (file: ChangedFile, whose: Whose, how: How) =>
 async function undoUnlessAway(file: ChangedFile, whose: Whose, how: How): Promise<Undone> {
   const { force } = how;
   const point = await pointHolding(file.before);
-  if (point && isAwayFrom(point, file.place)) return refusal('disk_away');
+  const away = point && (isAwayFrom(point, file.place) ? 'disk_away' : await whyAway(point));
+  if (away) return refusal(away);
   const isTaken = await isNameTaken(file);
   if (isTaken && !force) return refusal('changed_since');
   if (isTaken || (await isUsedAgain(file, whose))) {

@@ -60,7 +60,8 @@ export type UndoRefusal =
   | 'changed_since'
   | 'io_error'
   | 'backup_gone'
-  | 'disk_away';
+  | 'disk_away'
+  | 'folder_gone';
 
 export type UndoAnswer =
   | {

@@ -29,6 +29,7 @@ const refusals = new Map<string, WordKey>([
   ['backup_gone', 'work_no_before'],
   ['nothing_to_undo', 'undo_refused_nothing_to_undo'],
   ['disk_away', 'restore_refused_disk_away'],
+  ['folder_gone', 'restore_refused_folder_gone'],
   ['changed_since', 'undo_refused_changed_since'],
 ]);
 const undoWords = { usual: 'undo', insisting: 'activity_undo_force' } as const;

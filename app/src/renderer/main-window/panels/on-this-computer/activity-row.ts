@@ -117,7 +117,8 @@ function undoButton(id: string, warn: (warning?: WordKey) => void, onUndone: () 
     if (reason === 'needed') return ask('work_undo_needed');
     if (reason === 'changed_since' && !force) return ask('activity_undo_changed');
     if (reason === 'io_error') return sayWhy(control, () => friendlyError(detail, 'err_file_unusable'));
-    if (reason === 'disk_away') return sayWhy(control, () => t('restore_refused_disk_away'));
+    if (reason === 'disk_away' || reason === 'folder_gone')
+      return sayWhy(control, () => t(`restore_refused_${reason}`));
     sayWhy(control, () => t(`undo_refused_${reason}`));
     retire(control);
   }
