@@ -1176,6 +1176,40 @@ test('what changes while a program runs for long may be the owner’s, and is as
   expect(readFolder(folder)).toEqual({ page: 'old', notes: 'old' });
 });
 
+test('beside other programs too, renamed files get their old names back unasked, but what came from elsewhere stays', async () => {
+  const scans = { 'in/scan 1': 'rent', 'in/scan 2': 'tax' };
+  const { computer, folder, at } = await makePlace({ ...scans, letter: 'old' });
+  const wages = computer.file('wages', 'by the owner');
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  await openEditor(folder)();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  renameSync(at('in/scan 1'), at('rent'));
+  renameSync(at('in'), at('filed'));
+  renameSync(wages, at('wages'));
+  fillFolder(folder, { letter: 'new' });
+  await end?.();
+  const [point] = await list();
+  const plan = await preview(point!.id);
+  const planned = plan.ok ? plan.files : [];
+  expect(planned.flatMap(({ rel, yours }) => (yours ? [rel] : []))).toEqual(['letter', 'wages']);
+  const decided = planned.map((file) => ({ ...file, ...(file.yours && { keep: true as const }) }));
+  expect(await restore(point!.id, decided)).toMatchObject({ ok: true, failed: [] });
+  expect(readFolder(folder)).toEqual({ ...scans, letter: 'new', wages: 'by the owner' });
+});
+
+test('what is renamed while an agent works in another folder may be the owner’s', async () => {
+  const { folder, at } = await makePlace({ scan: 'rent' });
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const end = await watchStep(folder, { ...who, worksElsewhere: true });
+  await openEditor(folder)();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  renameSync(at('scan'), at('rent'));
+  await end();
+  expect(await listed()).toEqual(['added rent changed beside', 'deleted scan changed beside']);
+});
+
 /** Runs a command in `folder`, and returns the restore points that were taken for it. */
 async function pointsOfRun(folder: string, command: string) {
   const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };

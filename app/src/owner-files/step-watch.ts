@@ -718,7 +718,6 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const journals = await journalsAmong(it.folder, found.files, it.journals);
   Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, journals, sharedFiles, disks });
   Object.assign(it, { remade, repositories, folders: found.folders.map(({ rel }) => rel) });
-  if (begins) it.fileIds = idsOf(found.files);
   await noteNextChanges(placesOf(it));
   const renamed = await movedByPrograms(it, changes);
   const unlinked = await unlinkedAmong(it, changes, renamed, cutOff);
@@ -771,6 +770,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
     if (!unlinked.has(rel)) await close(it.held.get(rel) ?? ''); // a program has only renamed it
     it.held.delete(rel);
   }
+  if (begins) it.fileIds = idsOf(found.files);
   if (it.missedEnd) {
     await endKeeping(it);
     await releaseHeld(it);

@@ -97,8 +97,6 @@ export async function noteFor(
   const stillWritten = await writersOfDeleted(it.held.size ? places : [], { before });
   const stillOpen = await writersOfDeleted(unlinked.size ? places : []);
   const openToAnybody = await writtenByAnybody([...unlinked.values()]);
-  /** The new places of files that programs have open, and that were only moved. */
-  const onlyMoved = new Set<string>();
   const writtenNow = unlinked.size ? await ownersWriters(places, before) : new Map<string, string[]>();
   /** The places of new files, of which some may only have been moved, by `fileId`. */
   const newPlaces = new Map<string, string>();
@@ -118,7 +116,6 @@ export async function noteFor(
       stillWritten.has(place) || (!stillOpen.has(place) && (await isDatabase(path ?? '')));
     const isOwners = path && (isLater(held?.mtimeMs) || mayHaveWritten);
     const movedTo = held && newPlaces.get(fileId(held));
-    if (movedTo && isSameState(left, change.was)) onlyMoved.add(movedTo);
     // If a program of the owner is writing to the moved file, all changes in it count as that program's. Not in a
     // database, in which the agent may have changed something too.
     const isBusy = movedTo && writtenNow.has(movedTo) && !(await isDatabase(movedTo));
@@ -170,12 +167,12 @@ export async function noteFor(
       (await othersAreIn(it.folder, places, {
         since: beganAt,
         before,
-        wasMoved: () => isOlderThan(beganAt, it.folder, changes),
+        wasMoved: async () => (await movedHere(it, changes, step)).size > 0,
       })));
   const saved = areOthersIn || !places.length ? 0 : await savedBeside(it.folder, places, before);
   /** The changes that the owner's programs may have made. Undefined if none has worked here, or if nothing tells. */
   const theirs =
-    !isAnybodys && (areOthersIn || saved) ? await changedMeanwhile(it.folder, changes, step) : undefined;
+    !isAnybodys && (areOthersIn || saved) ? await changedMeanwhile(it, changes, step) : undefined;
   const beside = areOthersIn && !theirs;
   const present = files.flatMap(({ rel, was, now }) =>
     now ? { path: join(it.folder, rel), isNew: !was } : [],
@@ -185,7 +182,7 @@ export async function noteFor(
   const held = beside
     ? []
     : [...(await ownersWriters(places, before)).keys(), ...savedByEditors(places, await seen, before)];
-  for (const path of held) if (!onlyMoved.has(path)) others.add(path).add(editedBeside(path));
+  for (const path of held) others.add(path).add(editedBeside(path));
   if (areOthersIn) for (const path of theirs?.files ?? []) others.add(path);
   const byCommand = files.filter(({ rel }) => {
     const place = join(it.folder, rel);
@@ -203,18 +200,28 @@ export async function noteFor(
   for (const { rel, now } of files)
     if (now ? (it.touchedAt.get(rel) ?? 0) > inForegroundUntil : isMissedLate)
       others.add(join(it.folder, rel));
+  const renamed = new Set(
+    isAnybodys || worksElsewhere
+      ? []
+      : renamesAmong(changes).flatMap(([from, to]) =>
+          moved.has(join(it.folder, to)) || (it.touchedAt.get(to) ?? 0) > inForegroundUntil ? [] : [from, to],
+        ),
+  );
   function isDoubtful({ rel, now, wasSaved }: FileChange) {
+    if (renamed.has(rel)) return false;
     const place = join(it.folder, rel);
     // a program that still has a deleted file open, such as a shop its database, hasn't deleted it
     const isStillUsed = !isAnybodys && !now && stillOpen.has(place);
     if (wasSaved || isStillUsed) return false;
     return beside ? !served.own.has(place) : others.has(place);
   }
-  const doubtful = files.filter(isDoubtful);
+  // what a moved file's old and new place do belongs together
+  const theirIds = new Set(files.filter(isDoubtful).map(idOf));
+  const doubtful = files.filter((file) => theirIds.has(idOf(file)));
   for (const file of doubtful) if (file.now) it.doubtful.add(file.rel);
   const began = isInBackground ? undefined : beganAt;
   const who = { began, folder: it.folder, owner_id, conversation_id, run_id, point: pointsOf(step)[0] };
-  const own = files.filter((file) => !isDoubtful(file));
+  const own = files.filter((file) => !theirIds.has(idOf(file)));
   const [ofOwn, ofDoubtful] = beside
     ? [{}, more]
     : areOthersIn && theirs
@@ -301,29 +308,26 @@ export async function writingUntilNow(folder: string, places: string[], { writin
  * The changed files that the owner's programs may have written or moved while a command ran beside them, and a test
  * whether they may have changed a link, folder or repository. Undefined if nothing tells.
  */
-async function changedMeanwhile(folder: string, changes: FileChange[], step: Step) {
+async function changedMeanwhile(it: Watched, changes: FileChange[], step: Step) {
+  const { folder } = it;
   const places = changes.map(({ rel }) => join(folder, rel));
   const watch = await writingUntilNow(folder, places, step);
   if (!watch) return undefined;
-  const files = new Set<string>();
-  // a program that moves a file writes nothing, so that anybody may have done it
-  const moved = new Set<string | undefined>();
-  for (const { rel, was, now } of changes) {
-    const found = now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
-    if (found && found.birthtimeMs < step.beganAt && (!was || found.mtimeMs < step.beganAt))
-      moved.add(now?.id);
-  }
-  for (const { rel, was, now } of changes) {
+  // a program that moves a file here writes nothing, so that anybody may have done it
+  const files = await movedHere(it, changes, step);
+  for (const { rel, was } of changes) {
     const place = join(folder, rel);
-    const isMoved = moved.has((now ?? was)?.id);
     const isTheirs = (ending: string) => watch.mayHaveWritten(place + ending, was?.mtimeMs);
-    if (isMoved || ['', NEW_ROWS].some(isTheirs)) files.add(place);
+    if (['', NEW_ROWS].some(isTheirs)) files.add(place);
   }
   // what is gone, such as the `.git` file of a second working tree, is judged like the files that went with it
   const mayHaveChanged = (path: string) =>
     lookAt(path) ? watch.mayHaveChanged(path) : watch.mayHaveWritten(path);
   return { files, mayHaveChanged };
 }
+
+/** Identifies the changed file, which has the same id at its old and its new place if it was moved. */
+const idOf = ({ rel, was, now }: FileChange) => (now ?? was)?.id ?? rel;
 
 interface Served {
   /** Files that only the servers write: their logs. */
@@ -357,13 +361,35 @@ export async function writtenByServers(
   return served;
 }
 
-/** Whether any of the new files existed before `time`, and so was only moved or renamed. */
-async function isOlderThan(time: number, folder: string, changes: FileChange[]): Promise<boolean> {
+/**
+ * The old and new paths of files of which nothing but the name or folder has changed. While an agent's command works in the
+ * folder, these count as renamed by it: whoever it was, a restore gives the old name back and loses nothing.
+ */
+function renamesAmong(changes: FileChange[]): [from: string, to: string][] {
+  const gone = new Map(changes.flatMap((change) => (change.now ? [] : [[change.was?.id, change]])));
+  return changes.flatMap(({ rel, was, now }) => {
+    const from = was ? undefined : gone.get(now?.id);
+    return from && isSameState(from.was, now) ? [[from.rel, rel]] : [];
+  });
+}
+
+/**
+ * The files that somebody has moved here from another folder while a command ran. If the command `worksElsewhere`, also
+ * those that were moved within this folder: the owner has it for themselves meanwhile.
+ */
+async function movedHere(
+  { folder, fileIds }: Watched,
+  changes: FileChange[],
+  { beganAt, worksElsewhere }: Step,
+) {
+  const moved = new Set<string>();
   for (const { rel, was, now } of changes) {
-    const made = !was && now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
-    if (made && made.birthtimeMs < time) return true;
+    if (!now || (!worksElsewhere && fileIds.has(now.id ?? ''))) continue;
+    const found = await lstat(join(folder, rel)).catch(() => undefined);
+    if (found && found.birthtimeMs < beganAt && (!was || found.mtimeMs < beganAt))
+      moved.add(join(folder, rel));
   }
-  return false;
+  return moved;
 }
 
 /**
