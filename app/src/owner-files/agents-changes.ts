@@ -110,7 +110,7 @@ export async function movedFromUnsaved(
   since: number,
   restored?: string,
 ): Promise<(place: string) => Promise<boolean>> {
-  const { copies, origins, moved } = await deletedVersions(since);
+  const { copies, origins, moved, lastVersions } = await deletedVersions(since);
   const nameOf = (place: string, version: string) => `${place} ${version}`;
   const byOwner = await changesSince(since, isByOwner);
   /** Files that a restore has brought back, maybe by giving them their old names. */
@@ -128,7 +128,8 @@ export async function movedFromUnsaved(
   return async (place) => {
     const found = await lstat(place).catch(() => undefined);
     if (!found?.isFile()) return false;
-    const version = versionOf(found);
+    // an agent may have changed the file in the same command that moved it
+    const version = lastVersions.get(idOfFile(found)) ?? versionOf(found);
     const copy = copies.get(version);
     if (copy !== undefined && !(copy && (await isThere(copy)))) return true;
     if (copy !== undefined || moved.has(version)) return isNowhereElse(origins.get(version));
@@ -176,6 +177,8 @@ async function deletedVersions(since: number) {
    * made there.
    */
   const origins = new Map<string, string[]>();
+  /** Maps the id of each such file itself (`idOfFile`) to the version that it had when it was last at its old path. */
+  const lastVersions = new Map<string, string>();
   const created = new Set<string>();
   /**
    * Maps paths to the versions that agents made there. `moved` has those versions that agents have moved or deleted
@@ -189,12 +192,13 @@ async function deletedVersions(since: number) {
       const version = was && !now && !wasWritten ? versionOf(was) : undefined;
       if (version && made.get(place) === version) moved.add(version);
       else if (version) copies.set(version, copies.get(version) || earlier);
+      if (version && was?.id) lastVersions.set(was.id, version);
       if (version && !created.has(place)) origins.set(version, [...(origins.get(version) ?? []), place]);
       if (now && !was) created.add(place);
       if (now && (!was || earlier) && !step.beside) made.set(place, versionOf(now));
     }
   }
-  return { copies, origins, moved };
+  return { copies, origins, moved, lastVersions };
 }
 
 export const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;

@@ -191,6 +191,19 @@ test('the only copy of a file that an agent moved in is asked about, and folders
   expect(readFolder(folder)).toEqual({ '2025/list': '25', '2026/list': '26', 'oven.jpg': 'oven' });
 });
 
+test('a note that one command has renamed and rewritten goes back', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ note: 'flour' });
+  await sleep(50);
+  await agentRuns(() => {
+    appendFileSync(at('note'), ', paid');
+    renameSync(at('note'), at('paid note'));
+  });
+  const plan = await planOf(await newest());
+  expect(plan).not.toContainEqual(expect.objectContaining({ yours: expect.anything() }));
+  await restore(await newest(), plan);
+  expect(readFolder(folder)).toEqual({ note: 'flour' });
+});
+
 test('films that a command would have to wait for are saved while it runs, unless it overwrites them at once', async () => {
   const films = { first: 'first', second: 'second', third: 'third', fourth: 'fourth' };
   const { at, folder, agentRuns, newest } = await setUp({ list: 'films', ...films });
