@@ -244,10 +244,11 @@ async function namedByOthers<File extends Change>(
     ...(await namedAnew(renamed, documents, folder)),
     ...beside.filter(({ to }) => !isOfSaved(to)),
   ];
-  for (const { file, old } of named) {
-    needed.add(file);
-    if (old) needed.add(old);
-  }
+  const away = new Set(named.flatMap(({ old }) => old ?? []));
+  // a photo comes back beside its new name too if its earlier rating does, which is useless without it
+  const isOfBack = withNameOf([...copies.values()].filter((file) => !away.has(file)).map(placeOf));
+  for (const file of away) if (!isOfBack(file.present)) needed.add(file);
+  for (const { file } of named) needed.add(file);
   const others = renamed.filter(({ file }) => !needed.has(file));
   // an agent's copies of pictures stay if the owner's new document uses them. The original pictures aren't added to
   // `needed`: they come back, since the old document comes back too and uses them

@@ -1055,7 +1055,12 @@ test('photos and films keep their new names if the owner has rated or subtitled 
   fillFolder(folder, owners);
   const plan = await planOf(await newest());
   const asked = plan.filter((file) => file.isNeeded).map(({ rel }) => rel);
-  expect(asked).toEqual(['1.nef', '3.mp4', '4.jpg', 'baking.mp4', 'oven.nef', 'shop.jpg']);
+  expect(asked).toEqual(['3.mp4', '4.jpg', 'baking.mp4', 'oven.nef', 'shop.jpg']);
+  const decided = plan.map((file) => (file.yours ? { ...file, keep: true as const } : file));
+  expect(await restore(await newest(), decided)).toMatchObject({ ok: true, failed: [] });
+  // the earlier rating comes back, and so does its photo
+  const photos = { '1.nef': 'oven', '1.nef.xmp': 'good', 'oven.nef': 'oven', 'oven.nef.xmp': 'best' };
+  expect(readFolder(folder)).toMatchObject({ ...photos, '2.nef': 'bread' });
 });
 
 test('photos stay behind the link to the disk to which an agent has moved them once the owner has added others', async () => {
