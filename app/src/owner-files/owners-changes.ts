@@ -124,8 +124,11 @@ export interface OwnersChanges {
   gone: string[];
   /** Files that agents' programs have replaced with hard links to equal files: see `joined-files.ts`. */
   joined: string[];
-  /** The files that an agent's program or a restore has `Retouched`, with the time of the last such change. */
-  retouched: ReadonlyMap<string, number>;
+  /**
+   * The files that an agent's program or a restore has `Retouched`, with the time of the last such change. `beside`: it may
+   * be somebody else's.
+   */
+  retouched: ReadonlyMap<string, { ctimeMs: number; beside: boolean }>;
 }
 
 /**
@@ -468,8 +471,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     gone: [...changes.keys()].filter(isGoneNow),
     joined: [...new Set(steps.flatMap((step) => (step.joined ?? []).map((rel) => join(step.folder, rel))))],
     retouched: new Map(
-      steps.flatMap(({ folder: place, beside, retouched = [] }) =>
-        beside ? [] : retouched.map(([rel, at]): [string, number] => [join(place, rel), at]),
+      steps.flatMap(({ folder: place, beside = false, retouched = [] }) =>
+        retouched.map(([rel, ctimeMs]) => [join(place, rel), { ctimeMs, beside }] as const),
       ),
     ),
   };

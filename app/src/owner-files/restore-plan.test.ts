@@ -1430,6 +1430,22 @@ test('tags that an agent has changed come back and go again, but not those of th
   expect([readFileSync(at('a.jpg'), 'utf8'), await tags()]).toEqual(['a', ['02', '00', '01']]);
 });
 
+test('tags that changed while somebody else wrote in the folder too are asked about', async (context) => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ 'a.jpg': 'a' });
+  const tag = (value: string) => giveAttributes(at('a.jpg'), { 'user.xdg.tags': value });
+  await tag('6869');
+  const tags = async () => (await attributesOf([at('a.jpg')])).get(at('a.jpg'))?.['user.xdg.tags'];
+  if (!(await tags())) return context.skip(); // not every disk supports tags
+  await agentRuns(() => {});
+  await tag('00');
+  const retouched: [string, number][] = [['a.jpg', statSync(at('a.jpg')).ctimeMs]];
+  await noteChanges({ folder, owner_id: '', conversation_id: 'talk', beside: true, files: [], retouched });
+  const plan = await planOf(await newest());
+  expect(plan).toMatchObject([{ rel: 'a.jpg', does: 'replace', yours: 'maybe' }]);
+  await restore(await newest(), plan);
+  expect(await tags()).toBe('6869');
+});
+
 test('a project that the owner has moved away stays away whole, and one that an agent has deleted comes back whole', async () => {
   const { at, agentRuns, planOf, newest } = await setUp({ prices: 'old' });
   for (const name of ['moved', 'deleted']) fillGitFolder(at(name), { committed: { page: 'text' } });

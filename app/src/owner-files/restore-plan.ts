@@ -158,8 +158,13 @@ export async function planRestore(
     const saved = does === 'remove' ? '' : savedCopy(point.id, rel);
     /** What stands in the place of a folder above the file: the file comes back only if this is removed. */
     const inTheWay = does === 'recreate' && !newlyGone.has(rel) ? goneWithFolder(dirname(rel)) : '';
+    const isMaybeRetagged = retagged.has(place) && owners.retouched.get(place)?.beside;
     const {
-      yours = inTheWay ? (await owners.of(join(folder, inTheWay), '')).yours : undefined,
+      yours = inTheWay
+        ? (await owners.of(join(folder, inTheWay), '')).yours
+        : isMaybeRetagged
+          ? 'maybe'
+          : undefined,
       deleted,
       moved = [],
       displaced: deletedBefore = [],

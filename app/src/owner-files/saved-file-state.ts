@@ -57,12 +57,15 @@ export async function whyUnreadable(
  * Those of the files `retouched` (see `OwnersChanges`) that have other tags than their saved copies. If somebody has
  * changed a file since, its tags may be the owner's.
  */
-export async function withOtherTags({ point, folder }: Restorable, retouched: ReadonlyMap<string, number>) {
+export async function withOtherTags(
+  { point, folder }: Restorable,
+  retouched: ReadonlyMap<string, { ctimeMs: number }>,
+) {
   const places: string[] = [];
   const timeOf = await changeTimesSince(point.at_ms);
-  for (const [place, at] of point.attributes ? retouched : []) {
+  for (const [place, { ctimeMs }] of point.attributes ? retouched : []) {
     const found = await lstat(place).catch(() => undefined);
-    if (found?.isFile() && timeOf(place, found.ctimeMs) === at) places.push(place);
+    if (found?.isFile() && timeOf(place, found.ctimeMs) === ctimeMs) places.push(place);
   }
   const present = places.length ? await attributesOf(places) : new Map<string, Attributes>();
   const tagsIn = (attributes?: Attributes) => JSON.stringify(tagsAmong(attributes));
