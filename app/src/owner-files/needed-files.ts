@@ -353,7 +353,7 @@ async function withLinesOfOthers<File extends Change>(
   const staysAs = await sameContentAmong(staying.map(placeOf), digestOf);
   const shortened: Change[] = [];
   for (const file of staying) if (file.saved && !(await staysAs(file.saved)).length) shortened.push(file);
-  return withMovedLines(taken, shortened);
+  return notOnlyMoved(await withMovedLines(taken, shortened), taken, digestOf);
 }
 
 /**

@@ -106,6 +106,11 @@ export async function withMovedLines<File extends TwoVersions>(
     for (const line of isText.has(file) ? lines.gone : lines.moved) gone.add(line);
     for (const line of lines.moved) moved.add(line);
   }
+  // what comes back in other files isn't gone: all notes may begin with the same heading
+  const back = taken.flatMap(({ saved }) => (saved ? { present: saved, saved: '' } : []));
+  for (const { present } of gone.size ? (await withinReach(back)).near : [])
+    for await (const lines of linesOf(present, shortest))
+      for (const line of lines) if (gone.delete(line)) moved.delete(line);
   const measured = new Set([...gone].filter(isMeasured));
   const fewest = Math.min(FEWEST_MEASURED, measured.size);
   if (measured.size < FEWEST_MEASURED) measured.clear();

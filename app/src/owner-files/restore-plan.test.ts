@@ -588,6 +588,24 @@ test('an agent’s copy of a letter that it wrote anew is asked about, also if t
   ]);
 });
 
+test('notes that an agent has renamed get their names back, also if it has gone on with one and the owner has deleted another', async () => {
+  const clients = ['Adler', 'Blum', 'Cohn'];
+  const notes = clients.map((name) => [name, `# Notes of this client\n${name} pays in May.\n`]);
+  const { at, agentRuns, planOf, newest } = await setUp(Object.fromEntries(notes));
+  await agentRuns(() => {
+    appendFileSync(at('Blum'), 'Done.\n');
+    for (const name of clients) renameSync(at(name), at(`2027 ${name}`));
+  });
+  rmSync(at('2027 Adler'));
+  const plan = await planOf(await newest());
+  expect(plan.flatMap(({ rel, yours }) => (yours ? [] : rel))).toEqual([
+    '2027 Blum',
+    '2027 Cohn',
+    'Blum',
+    'Cohn',
+  ]);
+});
+
 test('another form of a photo stays if the owner leaves the photo deleted', async () => {
   const { at, folder, agentRuns, newest } = await setUp({ 'IMG_1.jpg': '\0a photo' });
   await agentRuns(() => {
