@@ -28,6 +28,7 @@ import { beforeStep, uncoveredBefore } from './owner-files/before-step.ts';
 import { cutRestores } from './owner-files/owners-restore.ts';
 import { openRestorePoints, restoresUnderway } from './owner-files/restore-points.ts';
 import { cutOffPrograms, overwrittenSaves, unfinishedSteps } from './owner-files/step-watch.ts';
+import { watchNames } from './owner-files/still-named.ts';
 import { watchRefs } from './owner-files/lost-refs.ts';
 import { fileLists, watchUnsaved } from './owner-files/unsaved-changes.ts';
 import { brief } from './owner-files/work-brief.ts';
@@ -229,6 +230,7 @@ function addSessionServices() {
       lostRefs: watchRefs,
       cutOffPrograms,
       overwrittenSaves,
+      stillNamed: watchNames,
       record,
     }),
   );

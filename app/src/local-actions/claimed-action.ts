@@ -92,6 +92,15 @@ export interface OwnerFiles {
     request: PolicyRequest,
   ): Promise<(() => Promise<string[]>) | undefined>;
   /**
+   * Watches for places that scheduled commands, links and the like name, and that a command moves or deletes. The returned
+   * function is called after the command, and tells what still names them.
+   */
+  stillNamed?(
+    folder: string,
+    origin: ActionOrigin,
+    request: PolicyRequest,
+  ): Promise<(() => Promise<string[]>) | undefined>;
+  /**
    * Watches for branches, tags and stashes that a program deletes from the repositories in which it works. Called after
    * `restorePoint`. The returned function tells what disappeared since its last call.
    */
@@ -342,13 +351,15 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
   journal.markExecuting(action.id);
   const since = performance.now();
   const saving = lookBefore('restore point', claim, row, asked, ownerFiles.restorePoint);
-  const [tellEnd, findUnsaved, findLostRefs] = await Promise.all([
+  const [tellEnd, findUnsaved, findNaming, findLostRefs] = await Promise.all([
     saving,
     lookBefore('look for unsaved changes', claim, row, asked, ownerFiles.unsaved),
+    lookBefore('look for what names files', claim, row, asked, ownerFiles.stillNamed),
     saving.then(() => lookBefore('look at branches', claim, row, asked, ownerFiles.lostRefs)),
   ]);
   const lookForLostRefs = () => findLostRefs && despiteFailure('look for lost branches', findLostRefs);
   let unsaved: string[] | undefined;
+  let naming: string[] | undefined;
   let lost: Awaited<ReturnType<typeof lookForLostRefs>>;
   let cutOff: Map<string, string[]> | undefined;
   let overwritten: string[] | undefined;
@@ -356,8 +367,9 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
     const outcome = await runIfWanted(claim, row, permission, performance.now() - since).finally(async () => {
       // asked first: `findCutOff` compares the folders, and then these files are recorded and no longer found
       if (tellEnd && !continues(action)) overwritten = await findOverwritten(claim);
-      [unsaved, lost, cutOff] = await Promise.all([
+      [unsaved, naming, lost, cutOff] = await Promise.all([
         findUnsaved && despiteFailure('unsaved changes', findUnsaved),
+        findNaming && despiteFailure('look for what names files', findNaming),
         lookForLostRefs(),
         tellEnd && !continues(action) ? findCutOff(claim) : undefined,
       ]);
@@ -368,6 +380,7 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
     const told = {
       ...(missing && { not_in_copy: notInCopy(missing) }),
       ...(unsaved?.length && { not_undoable: notUndoable(unsaved) }),
+      ...(naming?.length && { old_names: namingOld(naming) }),
       ...(lost?.length && { lost_refs: lostRefs(lost) }),
       ...(cutOff?.size && { cut_off: cutOffFrom(cutOff) }),
       ...(overwritten?.length && { overwritten: overwrittenMeanwhile(overwritten) }),
@@ -399,6 +412,13 @@ const notUndoable = (paths: string[]) => ({
   files: paths.slice(0, MOST_UNSAVED),
   count: paths.length,
   note: 'These files were changed or deleted while the command ran, and the app has no earlier version of them, so the owner cannot undo this. If the command did it, tell the owner.',
+});
+
+/** Tells the agent what no longer works, such as a nightly backup, since it has moved or deleted something. */
+const namingOld = (places: string[]) => ({
+  by: places.slice(0, MOST_UNSAVED),
+  count: places.length,
+  note: 'These still name files or folders that are gone since the command ran, so they may fail from now on. If the command has moved or renamed something, enter the new place or ask the owner. In any case tell the owner.',
 });
 
 /** Tells the agent which files it has to look at again, since the command has written over what was saved meanwhile. */

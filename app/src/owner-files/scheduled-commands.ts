@@ -16,7 +16,7 @@ export async function watchSchedule() {
 }
 
 /** The lines of the list; none if the owner has no list. Undefined if the system doesn't tell. */
-function scheduled(): Promise<string[] | undefined> {
+export function scheduled(): Promise<string[] | undefined> {
   return new Promise((resolve) => {
     execFile('crontab', ['-l'], { timeout: 1000 }, (failure, printed) => {
       const isTold = !failure || failure.code === 1;
