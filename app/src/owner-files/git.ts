@@ -21,11 +21,19 @@ const IGNORED = [
 /** The git command that lists all tracked files, each with its flag and with what is committed or staged of it. */
 const LISTED = ['ls-files', '--stage', '-v', '-z'];
 
-/** Fills the empty folder `tree` with the present commit of `folder`, on a new branch. */
+/** Tells an agent that tidies up the repository why git doesn't remove a private copy. */
+const LOCKED =
+  'an open separate copy, perhaps with unfinished work of another agent; only the owner closes it';
+
+/**
+ * Fills the empty folder `tree` with the present commit of `folder`, on a new branch. The tree is locked, so that not
+ * even `git worktree remove --force` deletes it.
+ */
 export async function addWorkingTree(folder: string, tree: string, branch: string) {
   // the files are written in a second step, without filters. Git lists all filters only once the branch exists, since
   // settings may apply to a single branch
   await git(folder, ['worktree', 'add', '-q', '--no-checkout', '-b', branch, tree, 'HEAD']);
+  await git(folder, ['worktree', 'lock', '--reason', LOCKED, tree]);
   const onlyHere = [`--git-dir=${join(tree, '.git')}`, `--work-tree=${tree}`];
   const settings = await git(tree, [...onlyHere, 'config', '--list', '--name-only', '-z']);
   await git(tree, [
@@ -94,7 +102,8 @@ function ordersFor(saved: string, present: string, isWanted: Decides = () => tru
  * owner's trees on a drive that isn't plugged in.
  */
 export async function forgetWorkingTree(folder: string, tree: string) {
-  if (!(await isThere(tree))) await git(folder, ['worktree', 'remove', tree]);
+  // forced twice, git forgets locked trees too
+  if (!(await isThere(tree))) await git(folder, ['worktree', 'remove', '-f', '-f', tree]);
 }
 
 /** Deletes the branch of a private copy. Git refuses if the branch has a commit that the folder's own branch lacks. */

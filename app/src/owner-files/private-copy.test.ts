@@ -90,6 +90,18 @@ test('the copy of a git folder is the folder as it is now, on a branch that outl
   expect([git(folder, 'status', '--short'), withoutGit(folder)]).toEqual([status, files]);
 });
 
+test('an agent that tidies up the repository can’t remove an open copy, and is told why', async () => {
+  const { folder } = await makePlace();
+  fillGitFolder(folder, { committed: { a: 'a' } });
+  const { path } = await openCopy(talk);
+  fillFolder(path, { a: 'begun' });
+  expect(() => git(folder, 'worktree', 'remove', '--force', path)).toThrow('an open separate copy');
+  expect(readFolder(path)).toMatchObject({ a: 'begun' });
+  rmSync(path, { recursive: true });
+  expect(await closeCopy(talk)).toEqual({ ok: true });
+  expect(git(folder, 'worktree', 'list')).toHaveLength(1);
+});
+
 test.each([
   ['hooks', '', true],
   ['a file-system monitor', '[core]\nfsmonitor = TRAP', true],

@@ -130,7 +130,7 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
       if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left), ...outside };
       discarded = await discard(copy.path);
     }
-    // if this fails, git itself forgets the working tree after a while
+    // if this fails, git only goes on listing the working tree
     if (copy.branch) await forgetWorkingTree(folder, copy.path).catch(() => {});
     changePlaces(({ places }) => void delete places[placeKey(whose)]?.copy);
     return { ok: true, ...(discarded && { discarded }), ...(givesUp && outside) };
