@@ -513,6 +513,7 @@ test.runIf(hasPython && process.platform === 'linux').each([
   ['rm shop.db; (exec 9> shop.db; exec sleep 9) >&- 2>&- &', 'shop.db'], // another program goes on with a new file
   ['mkdir old; mv shop.db old', 'old/shop.db'],
   ['mkdir old; mv shop.db* old', '', 'WAL'],
+  ['mkdir old; mv shop.db old', 'old/shop.db', 'WAL'],
   ['sed -i s/colour/color/ page shop.db', ''],
 ])(
   'an agent learns which programs its command has cut off from their files: %s (%s)',

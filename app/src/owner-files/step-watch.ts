@@ -8,6 +8,7 @@
  */
 import { dirname, join, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { lookAt } from '../foundation/exact-names.ts';
 import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
 import { noteNextChanges } from '../foundation/mapped-writes.ts';
@@ -31,7 +32,7 @@ import { watchWriting } from '../foundation/writing-beside.ts';
 import { countWritten } from '../foundation/written-by-ended.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
-import { besideJournal, clearLeftovers, hasWholePages, isDatabase, usesWal } from './databases.ts';
+import { besideJournal, clearLeftovers, hasWholePages, isDatabase, NEW_ROWS, usesWal } from './databases.ts';
 import { identityOf, isDeleted, isDiskAway } from './deleted-folder.ts';
 import { placesOfHeld, writersOfMoved } from './files-in-use.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
@@ -365,7 +366,8 @@ export const catchUpIn = (folder: string) =>
 /**
  * Finds the files that programs have open although a command of this conversation has just deleted or replaced them,
  * with the programs' names. What these programs write from now on is in none of the present files. Databases that were
- * moved count too, since SQLite refuses to write to them, unless they are in WAL mode.
+ * moved count too: SQLite refuses to write to them or, in WAL mode, goes on writing to the "-wal" file, which has to lie
+ * beside the database.
  */
 export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise<Map<string, string[]>> {
   const places: string[] = [];
@@ -381,7 +383,8 @@ export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise
   await catchUp(conversation_id);
   const cutOff = await writersOfDeleted(places);
   for (const { place, programs } of await writersOfMoved(since))
-    if ((await isDatabase(place)) && !(await usesWal(place))) cutOff.set(place, programs);
+    if ((await isDatabase(place)) && !((await usesWal(place)) && lookAt(place + NEW_ROWS)))
+      cutOff.set(place, programs);
   return cutOff;
 }
 
