@@ -51,6 +51,29 @@ test("commands that might work in many folders don't push out the point of this 
   expect(readFolder(folder)).toEqual({ 'accounts.ods': 'a year of work', notes: 'notes' });
 });
 
+test('hundreds of small tasks in one folder don’t push out what was deleted in another', async () => {
+  const days = ['monday', 'tuesday', 'wednesday'];
+  const { computer, folder, at } = await makePlace(
+    Object.fromEntries(days.map((day) => [day, 'by the owner'])),
+  );
+  for (const day of days) {
+    const request = { kind: 'run_command', agent_id: 'maya', place: [folder] } as const;
+    const end = await beforeStep(folder, { ...origin, run_id: day }, request);
+    rmSync(at(day));
+    await end?.();
+  }
+  const stock = fillFolder(computer.at('Stock'), { 'list.csv': '' });
+  const { id } = (await saveFolder(stock, origin, 'run_command'))!;
+  const points = computer.at('profile/checkpoints');
+  const record = readFileSync(`${points}/${id}/meta.json`, 'utf8');
+  for (let count = 0; count < 410; count++)
+    fillFolder(points, { [`${id}_${count}/meta.json`]: record.replaceAll(id, `${id}_${count}`) });
+  await sweepPoints(new Set());
+  const left = await list();
+  expect(left.length).toBeLessThan(410);
+  expect(left.filter((point) => point.folder === folder)).toHaveLength(days.length);
+});
+
 test('what the owner writes beside a film that is too large to be saved is saved before the next command', async () => {
   const { folder } = await makePlace({ film: 'x'.repeat(99) });
   vi.mocked(statfs).mockResolvedValue({ bavail: 500, bsize: 1 } as StatsFs);

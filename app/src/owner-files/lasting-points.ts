@@ -73,15 +73,24 @@ const takenAt = (id: string) => parseInt(id.slice('cp_'.length), 36);
 /**
  * Puts the newest and the oldest point of each folder that agents have changed first, and unneeded ones last. Before
  * these come the further points of a run, since it takes one for each command before which the owner has worked there.
+ * Otherwise folders take turns: one that is changed every few minutes doesn't push out the points of others.
  */
 function byValue(points: CheckpointSummary[]): CheckpointSummary[] {
   const worthy = points.filter(holdsWork);
-  const byFolder = (all: CheckpointSummary[]) =>
-    new Map(all.map((point) => [join(point.folder, point.only ?? ''), point]));
+  const savedIn = ({ folder, only = '' }: CheckpointSummary) => join(folder, only);
+  const byFolder = (all: CheckpointSummary[]) => new Map(all.map((point) => [savedIn(point), point]));
   const ends = new Set([...byFolder(worthy).values(), ...byFolder(worthy.toReversed()).values()]);
   const rankOf = (point: CheckpointSummary) =>
     ends.has(point) ? 0 : !holdsWork(point) ? 3 : point.again ? 2 : 1;
-  return points.toSorted((a, b) => rankOf(a) - rankOf(b));
+  const counts = new Map<string, number>();
+  const turns = new Map<CheckpointSummary, number>();
+  for (const point of worthy) {
+    const turn = (counts.get(savedIn(point)) ?? 0) + 1;
+    counts.set(savedIn(point), turn);
+    turns.set(point, turn);
+  }
+  const turnOf = (point: CheckpointSummary) => turns.get(point) ?? 0;
+  return points.toSorted((a, b) => rankOf(a) - rankOf(b) || turnOf(a) - turnOf(b));
 }
 
 /** The points for which there is room. The first point is always included. */
