@@ -67,9 +67,12 @@ export async function lostToAgents(rels: string[], folder: string, since: number
   return steps.some((step) => step.files.some(({ rel, now }) => !now && places.has(join(step.folder, rel))));
 }
 
-/** The paths of all files that agents have certainly changed, made or deleted since the time `since`. */
+/**
+ * The paths of all files that agents have changed, made or deleted since the time `since`. Includes those that somebody
+ * else may have changed while an agent's program ran.
+ */
 export async function changedByAgents(since: number): Promise<Set<string>> {
-  const steps = await changesSince(since, (changes) => !isByOwner(changes) && !changes.beside);
+  const steps = await changesSince(since, (changes) => !isByOwner(changes));
   const rows = await newestRows(Infinity, (row) => Boolean(row.resolved_path), since);
   return new Set([
     ...steps.flatMap(({ folder, files }) => files.map(({ rel }) => join(folder, rel))),

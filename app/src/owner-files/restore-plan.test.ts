@@ -152,6 +152,16 @@ test('an old file that has come beside an agent’s command is asked about: it m
   expect(await planOf(await newest())).toMatchObject([{ rel: 'contract', does: 'remove', yours: 'maybe' }]);
 });
 
+test('one file that may be the owner’s doesn’t keep all others that an agent has numbered with it', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ list: 'bread, rolls' });
+  await agentRuns(() => fillFolder(folder, { 'page 1': 'bread', 'page 2': 'rolls' }));
+  fillFolder(folder, { 'page 3': 'cake' });
+  const files = [{ rel: 'page 3', was: null, now: await stateNow(at('page 3')) }];
+  await noteChanges({ folder, owner_id: talk.owner, conversation_id: 'talk', beside: true, files });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ yours }) => yours)).toEqual([undefined, undefined, 'maybe']);
+});
+
 test('a restore that has put files in the places of links can be undone at once', async () => {
   const { at, agentRuns, planOf, newest } = await setUp({ photo: 'photo', 'print/photo': 'photo' });
   await agentRuns(() => {
