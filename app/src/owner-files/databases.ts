@@ -541,7 +541,9 @@ async function run(act: string, files: string[], input: Input = ''): Promise<str
   if (typeof input === 'string') child.stdin.end(input);
   else child.stdout.once('data', () => child.stdin.end(input()));
   const [code] = await once(child, 'close');
-  if (code !== 0) throw new Error(complaint.trim().split('\n').at(-1) || 'the database is in use');
+  // without the exception's name: the window would show it as a part of the file's name
+  const reason = complaint.trim().split(/\n|: /).at(-1);
+  if (code !== 0) throw new Error(reason || 'the database is in use');
   return said.trim();
 }
 
