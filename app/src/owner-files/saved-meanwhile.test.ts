@@ -250,6 +250,42 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'what a command has moved since the owner saved it comes back if the command deletes it or moves the next scan over it',
+  async () => {
+    const place = await makePlace({ list: 'bread\n', 'inbox/old': 'old', 'filed/old': 'old' });
+    const { folder, at } = place;
+    const command = `
+      touch ../waits; until [ -e ../go ]; do [ -e ../file ] && mv inbox/* filed && rm ../file; sleep 0.05; done
+      mv list done; sleep 0.3; rm filed/letter done`;
+    async function save(saved: () => string[]) {
+      fillFolder(folder, { 'inbox/letter': 'new', 'inbox/scan.pdf': 'first', list: 'bread\nrolls\n' });
+      await expect.poll(saved).toHaveLength(3);
+      fillFolder(folder, { '../file': '' });
+      await expect.poll(saved).toContain(join('filed', 'scan.pdf'));
+      fillFolder(folder, { 'inbox/scan.pdf': 'second' });
+      await expect.poll(saved).toContain(join('inbox', 'scan.pdf'));
+      fillFolder(folder, { '../file': '' });
+    }
+    const [letter, scan, first] = ['letter', 'scan.pdf', 'scan (2).pdf'].map((name) => join('filed', name));
+    await saveDuring(command, place, save, [letter!, first!, scan!, 'list']);
+    expect(overwritten.sort()).toEqual([at('done'), at(letter!), at(first!)]);
+    const [point] = await list();
+    const plan = await preview(point!.id);
+    const chosen = plan.ok ? plan.files.filter(({ yours }) => !yours) : [];
+    expect(await restore(point!.id, chosen)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({
+      list: 'bread\n',
+      done: 'bread\nrolls\n',
+      'inbox/old': 'old',
+      'filed/old': 'old',
+      'filed/letter': 'new',
+      'filed/scan.pdf': 'second',
+      'filed/scan (2).pdf': 'first',
+    });
+  },
+);
+
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'what a customer uploads to a web server while a command runs comes back if the command deletes it',
   async () => {

@@ -14,6 +14,7 @@ import { BLOCK, CLOCK_STEP_MS, idOfFile } from '../foundation/file-facts.ts';
 import { freeBytes } from '../foundation/free-bytes.ts';
 import { inItsTurn } from '../foundation/in-turns.ts';
 import { hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
+import { numberedName } from '../foundation/numbered-name.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { watchFolders, type FolderWatch } from '../foundation/watched-folders.ts';
 import { startedPrograms } from '../foundation/written-by-ended.ts';
@@ -56,14 +57,18 @@ interface Latest {
   isTheirs: boolean;
 }
 
+/** A changed path, when its change was reported, and what is there now. */
+interface Heard {
+  rel: string;
+  at: number;
+  found: Stats | undefined;
+}
+
 /**
  * Files that are too large for a copy as long as they are there. They are kept open, so that they can still be copied if
  * a program deletes or replaces them. The keys are the paths for these copies.
  */
 const openFiles = new Map<string, FileHandle>();
-
-/** A text that is the same for a file under all its names. The number alone may be given to a new file at once. */
-const idOf = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`;
 
 /**
  * Begins to keep what somebody else saves, where the system can watch the folder and tells what programs write.
@@ -111,20 +116,18 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
     if (!heard.size) return;
     const reports = [...heard];
     heard.clear();
-    const changes: { rel: string; at: number; found: Stats | undefined }[] = [];
+    const changes: Heard[] = [];
     for (const [path, at] of reports)
       changes.push({ rel: pathBelow(it.folder, path), at, found: await inItsTurn(() => lookAt(path)) });
     lookAtAgents();
-    const present = new Set(changes.map(({ found }) => found && idOf(found)));
+    await followMoved(changes);
     for (const { rel, at, found } of changes) {
       const before = seen.get(rel);
       const theirs = latest.get(rel);
       if (!found) {
         seen.delete(rel);
         waiting.delete(rel);
-        // the owner's program has moved or deleted it, as programs do with temporary files
-        const isMoved = theirs && present.has(idOf(theirs.found));
-        if (isMoved || haveRested(at)) await forget(rel);
+        if (haveRested(at)) await forget(rel);
         continue;
       }
       seen.set(rel, found);
@@ -143,6 +146,40 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
       latest.set(rel, { restsUntil: 0, copies: 0, ...theirs, found, isTheirs });
       waiting.add(rel);
     }
+  }
+
+  /** If files that have copies were moved, what is known of them goes with them. */
+  async function followMoved(changes: Heard[]) {
+    const copied = new Map([...it.saved].map(([rel, { state }]) => [state?.id, rel]));
+    const moved = changes.flatMap(({ rel: to, at, found }) => {
+      const from = (found && copied.get(idOfFile(found))) ?? to;
+      const saved = it.saved.get(from);
+      if (!found || !saved || from === to) return [];
+      const left = lookAt(join(it.folder, from));
+      if (left && idOfFile(left) === idOfFile(found)) return []; // it only has a second name
+      const known = { saved, theirs: latest.get(from)!, before: seen.get(from)! };
+      for (const each of [it.saved, latest, seen]) each.delete(from);
+      return { from, to, at, found, ...known };
+    });
+    for (const { from, to, at, found, saved, theirs, before } of moved) {
+      const replaced = it.saved.get(to);
+      // programs also save a file by moving the new version over the old one, but write that in the same folder
+      const isOther = dirname(from) !== dirname(to) && !haveRested(at);
+      if (replaced && isOther) it.saved.set(freeName(to), replaced);
+      else if (replaced) await drop(it, replaced);
+      it.saved.set(to, saved);
+      latest.set(to, theirs);
+      seen.set(to, isSameState(saved.state, found) ? found : before);
+    }
+    if (moved.length) noteSaved();
+  }
+
+  function freeName(rel: string): string {
+    let count = 2;
+    const isTaken = (name: string) =>
+      it.saved.has(name) || it.files.has(name) || lookAt(join(it.folder, name));
+    while (isTaken(numberedName(rel, count))) count++;
+    return numberedName(rel, count);
   }
 
   async function copyWaiting() {
@@ -179,7 +216,7 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
   function isFromElsewhere(found: Stats, before?: Stats): boolean {
     const { birthtimeMs, mtimeMs } = found;
     const isOlder = birthtimeMs > 0 && Math.max(birthtimeMs, mtimeMs) < began - CLOCK_STEP_MS;
-    return isOlder && !it.fileIds.has(idOfFile(found)) && !(before && idOf(before) === idOf(found));
+    return isOlder && !it.fileIds.has(idOfFile(found)) && !(before && idOfFile(before) === idOfFile(found));
   }
 
   /** Whether no program of an agent has run since a change was reported: then the change is somebody else's. */
@@ -189,7 +226,7 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
   function isByOthers(found: Stats, heardAt: number, before?: Stats): boolean {
     if (!startedPrograms.size && !areInBackground()) return false; // nothing tells what the command has written
     const { birthtimeMs, mtimeMs, ctimeMs, size, blocks } = found;
-    const isNew = !(before && idOf(before) === idOf(found)) && birthtimeMs >= began - CLOCK_STEP_MS;
+    const isNew = !(before && idOfFile(before) === idOfFile(found)) && birthtimeMs >= began - CLOCK_STEP_MS;
     if (!isNew && mtimeMs < began) return false; // it was only moved, or has got an old date
     const written = writtenSince((isNew ? birthtimeMs : Math.min(heardAt, ctimeMs)) - CLOCK_STEP_MS);
     if (!written || (copiesUncounted && written.calls)) return false;
@@ -202,7 +239,8 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
     const path = join(it.folder, rel);
     const point = [...it.running].flatMap(pointsOf)[0];
     if (!point || besideJournal(rel) || (await isDatabase(path))) return;
-    const saved = { state: { size: found.size, mtimeMs: found.mtimeMs }, path: laterCopy(point) };
+    const state = { size: found.size, mtimeMs: found.mtimeMs, id: idOfFile(found) };
+    const saved = { state, path: laterCopy(point) };
     await mkdir(dirname(saved.path), { recursive: true });
     let isKept = true;
     if (found.size > LARGEST_BACKUP || it.keptBytes + found.size > MOST_KEPT_BYTES) {
