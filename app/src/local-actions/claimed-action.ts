@@ -425,7 +425,7 @@ const namingOld = (places: string[]) => ({
 const overwrittenMeanwhile = (paths: string[]) => ({
   files: paths.slice(0, MOST_UNSAVED),
   count: paths.length,
-  note: 'The owner or another program saved these files while the command ran, and the command then overwrote or deleted that. The owner can bring it back under "Changes". Tell the owner what may be missing.',
+  note: 'The owner or another program saved these files while the command ran, and the command then overwrote or deleted that. The owner can bring it back under "Changes", except what was saved in a database. Tell the owner what may be missing.',
 });
 
 /** Tells the agent that a program may have taken files for deleted that the private copy only lacks. */

@@ -159,6 +159,24 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test.runIf(process.platform === 'linux' && existsSync('/usr/bin/python3'))(
+  'a database counts as overwritten if somebody has saved something in it before the command replaces it',
+  async () => {
+    const python = (code: string) => `python3 -c "import sqlite3, os; ${code}"`;
+    const add = (name: string) =>
+      python(
+        `sqlite3.connect('${name}').executescript('create table if not exists t(n); insert into t values(1)')`,
+      );
+    const place = await makePlace();
+    const { folder } = place;
+    execFileSync('sh', ['-c', [...'abcd'].map(add).join(';')], { cwd: folder });
+    const command = `cp a copy; cp d ../d; WAIT; mv copy a; ${add('b')}; mv c moved; mv ../d d`;
+    const save = async () => execFileSync('sh', ['-c', [...'abc'].map(add).join(';')], { cwd: folder });
+    await saveDuring(command, place, save, ['a', 'b', 'c']);
+    expect(overwritten).toEqual([place.at('a')]);
+  },
+);
+
 test.runIf(process.platform === 'linux' && countsWrittenBytes(tmpdir()))(
   'what an editor saves in the folder while a command works in its copy is not listed, and is saved',
   async () => {

@@ -238,8 +238,14 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
   async function keep(rel: string, found: Stats) {
     const path = join(it.folder, rel);
     const point = [...it.running].flatMap(pointsOf)[0];
-    if (!point || besideJournal(rel) || (await isDatabase(path))) return;
+    if (!point || besideJournal(rel)) return;
     const state = { size: found.size, mtimeMs: found.mtimeMs, id: idOfFile(found) };
+    if (await isDatabase(path)) {
+      if (it.saved.get(rel)?.state?.id === state.id) return;
+      await forget(rel);
+      it.saved.set(rel, { state, path: '' });
+      return noteSaved();
+    }
     const saved = { state, path: laterCopy(point) };
     await mkdir(dirname(saved.path), { recursive: true });
     let isKept = true;
@@ -330,6 +336,7 @@ async function drop(it: Watched, { state, path }: Saved) {
   const file = openFiles.get(path);
   openFiles.delete(path);
   if (file) return file.close();
+  if (!path) return;
   it.keptBytes -= state?.size ?? 0;
   await rm(path, { force: true });
 }
@@ -350,11 +357,18 @@ export interface SavedMeanwhile {
   overwritten: Set<string>;
 }
 
-/** The copies of files that somebody else had saved, but hasn't left as they are now. */
+/**
+ * The copies of files that somebody else had saved, but hasn't left as they are now. A database is only gone if another
+ * file is in its place: several programs can write to the same one.
+ */
 function goneAmong({ folder, saved }: Watched, present: string[], now?: Map<string, FileState>) {
   const isLeft = new Set(present);
-  const stateOf = (rel: string) => now?.get(rel) ?? lookAt(join(folder, rel)) ?? null;
-  return [...saved].filter(([rel, { state }]) => !isLeft.has(rel) && !isSameState(stateOf(rel), state));
+  function isSame(rel: string, { state, path }: Saved) {
+    const found = lookAt(join(folder, rel));
+    if (!path) return found !== undefined && idOfFile(found) === state?.id;
+    return isSameState(now?.get(rel) ?? found ?? null, state);
+  }
+  return [...saved].filter(([rel, each]) => !isLeft.has(rel) && !isSame(rel, each));
 }
 
 /**

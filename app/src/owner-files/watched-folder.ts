@@ -141,7 +141,7 @@ export interface Watched {
   keptBytes: number;
   /**
    * Maps files to copies of what somebody else has saved while agents' programs run, and which these haven't overwritten
-   * yet; see `saved-meanwhile.ts`.
+   * yet; see `saved-meanwhile.ts`. Of databases there is no copy, and the path is empty.
    */
   saved: Map<string, Saved>;
   keeping?: Keeping | undefined;
