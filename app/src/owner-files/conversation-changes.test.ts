@@ -278,6 +278,21 @@ test.runIf(process.getuid?.() === 0)(
   },
 );
 
+test.runIf(process.getuid?.() === 0)(
+  'a web server can still write to its files after a command has put new ones in their places',
+  async () => {
+    const { computer, folder, at } = await makePlace({ orders: 'bread\n', visits: '1\n', prices: 'old' });
+    chmodSync(computer.at(''), 0o755);
+    chownSync(at('orders'), 33, 33);
+    await giveAttributes(at('visits'), { [ACCESS_LIST]: listWith({ accounts: [33], groups: [] }, 0o644) });
+    await agentCalls(folder, 'for name in *; do echo cake | cat $name - > new; mv new $name; done');
+    expect(await listed()).toEqual(['changed orders', 'changed prices', 'changed visits']);
+    execFileSync('sh', ['-c', 'echo rolls >> orders; echo 2 >> visits'], { cwd: folder, uid: 33, gid: 33 });
+    expect(readFolder(folder)).toMatchObject({ orders: 'bread\ncake\nrolls\n', visits: '1\ncake\n2\n' });
+    expect(statSync(at('prices')).uid).toBe(0);
+  },
+);
+
 test.each([
   ['that is undone', false],
   ['that is undone although the colleague has worked on it since', true],

@@ -62,6 +62,7 @@ import {
 } from './open-files.ts';
 import { coverHeld } from './point-copies.ts';
 import { allPoints, holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
+import { keepShared } from './replaced-files.ts';
 import { followSaving } from './saved-elsewhere.ts';
 import { endKeeping, forgetSaved, keepSaved, noteOverwritten, overwrittenIn } from './saved-meanwhile.ts';
 import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
@@ -156,6 +157,7 @@ export async function watchStep(
   const again = await saveAgain?.(younger);
   const it = watched.get(folder);
   if (again && it) await turns.take([folder], () => useToo(it, step, again.id, younger));
+  const shareAgain = it && keepShared(it, pointsOf(step)[0] ?? '');
   // an agent's query may leave files by which a web server can't write to its database any more
   const clear = () => clearLeftovers(watched.get(folder)?.sharedFiles.map((rel) => join(folder, rel)) ?? []);
   const visits = setInterval(() => {
@@ -184,6 +186,7 @@ export async function watchStep(
     );
     await turns.take([folder], () => end(folder, step));
     stopFollowing(step);
+    await shareAgain?.();
   };
 }
 
