@@ -1,11 +1,13 @@
 /**
- * Copies the files directly in the home folder, and a few settings, before a command: restore points hold whole folders,
- * but never the home folder itself or one with keys. `git config --global`, for example, changes such a file without
- * naming it.
+ * Copies the files directly in the home folder, and some settings, before a command: restore points hold whole folders,
+ * but never the home folder itself or one with keys, such as `~/.config`. `git config --global`, for example, changes such
+ * a file without naming it.
  */
 import { join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { entriesOf, lstat } from '../foundation/exact-names.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import { holdsProtectedPlace, protectionOf } from '../permissions/protected-places.ts';
 import { isDatabase } from './databases.ts';
 import type { FileState } from './step-changes.ts';
 
@@ -21,12 +23,21 @@ export interface HomeFile {
   copy: string;
 }
 
-/** Copies the files to the folder `into`, the smallest first. Maps their paths to the copies. */
-export async function copyHomeFiles(home: string, into: string): Promise<Map<string, HomeFile>> {
-  const names = (await entriesOf(home)).flatMap(({ name }) => (NOTES.test(name) ? [] : name));
-  const looks = [...names, ...SETTINGS].map(async (name) => {
-    const found = await lstat(join(home, name)).catch(() => undefined);
-    return found?.isFile() && found.size <= LARGEST ? { place: join(home, name), ...found } : [];
+/**
+ * Copies the files to the folder `into`, the smallest first. Maps their paths to the copies. `changed` are the folders in
+ * which the command plainly writes.
+ */
+export async function copyHomeFiles(home: string, changed: string[], into: string) {
+  const lacking = changed.filter(
+    (path) => pathBelow(home, path) && holdsProtectedPlace(path) && !protectionOf(path),
+  );
+  const places = new Set(SETTINGS.map((name) => join(home, name)));
+  for (const folder of [home, ...lacking])
+    for (const { name } of await entriesOf(folder).catch(() => []))
+      if (!NOTES.test(name)) places.add(join(folder, name));
+  const looks = [...places].map(async (place) => {
+    const found = await lstat(place).catch(() => undefined);
+    return found?.isFile() && found.size <= LARGEST ? { place, ...found } : [];
   });
   const files = (await Promise.all(looks)).flat().sort((a, b) => a.size - b.size);
   const copies = new Map<string, HomeFile>();

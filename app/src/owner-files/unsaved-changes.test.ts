@@ -61,15 +61,15 @@ test.runIf(process.platform === 'linux')(
   'what a command changes directly in the home folder can be undone, also in settings that it doesn’t name',
   async () => {
     const { computer } = await makePlace();
-    const names = ['notes.txt', '.gitconfig', '.ssh/config'];
+    const names = ['notes.txt', '.gitconfig', '.ssh/config', '.config/editorrc'];
     const files = names.map((name) => computer.file(name, 'mine'));
-    const find = await watch('git config --global user.name Maya');
+    const find = await watch('git config --global user.name Maya; sed -i s/mine/old/ ~/.config/editorrc');
     for (const file of files) writeFileSync(file, 'by the agent');
     rmSync(files[0]!);
     expect(await find?.()).toEqual([]);
     expect((await changes(talk)).files.map(({ path }) => path)).toEqual(files.toSorted());
-    for (const file of files) expect(await undo(talk, file, { force: true })).toMatchObject({ ok: true });
-    expect(files.map((file) => readFileSync(file, 'utf8'))).toEqual(['mine', 'mine', 'mine']);
+    for (const file of files) expect(await undo(talk, file)).toMatchObject({ ok: true });
+    expect(files.map((file) => readFileSync(file, 'utf8'))).toEqual(names.map(() => 'mine'));
   },
 );
 

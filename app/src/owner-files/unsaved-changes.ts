@@ -16,9 +16,10 @@ import { leftovers } from '../foundation/leftovers.ts';
 import { UNWRITTEN_MS } from '../foundation/file-facts.ts';
 import { countsWrittenBytes, isOnNetwork } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
-import { ownersWriters, writtenSoFar } from '../foundation/programs-using-files.ts';
+import { ownersWriters, savedBeside, writtenSoFar } from '../foundation/programs-using-files.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { countWritten, startedPrograms, type Written } from '../foundation/written-by-ended.ts';
+import { foldersChangedIn } from '../permissions/changed-folders.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
@@ -36,6 +37,7 @@ import { watchSchedule } from './scheduled-commands.ts';
 import { OBJECT } from './point-store.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 import { isWatched, lackedByPoints } from './step-watch.ts';
+import { MOMENT_MS } from './watched-folder.ts';
 import { neededMore } from './whose-changes.ts';
 
 /** For how many seconds listing the files may delay a command's start, and listing them again may delay its result. */
@@ -119,7 +121,8 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
   }
 
   if (!(await list(home, 0, 'before'))) return void (await drop());
-  const copies = await copyHomeFiles(home, lists);
+  const worksIn = foldersChangedIn({ cwd: changedFolder, ...request }).map(realPath);
+  const copies = await copyHomeFiles(home, worksIn, lists);
   const { folder, original, others } = await foldersToSave(changedFolder, origin, request);
   const linked = await placesBehind(join(lists, 'before-0.links')).catch((failure: Error) => {
     console.error(`where the links in the home folder lead was not found: ${failure.message}`);
@@ -128,11 +131,12 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
   const outside = await placesOutside(home, [folder, original, ...others.map(({ path }) => path), ...linked]);
   const places = [home, ...outside];
   const areListed = await Promise.all(places.map((place, at) => at === 0 || list(place, at, 'before')));
-  const written = outside.length ? await writtenSoFar() : undefined;
+  const written = writtenSoFar(); // not awaited, since the command needn't wait for it
   const beganAt = Date.now();
   const writtenByCommand = countWritten();
   const savings = places.map((place) => followSaving(place));
   async function findChanges(): Promise<string[]> {
+    const isBrief = Date.now() - beganAt < MOMENT_MS;
     for (const saving of savings) saving.end();
     const wrote = startedPrograms.size ? undefined : writtenByCommand();
     const all = places.map((place, at) => (areListed[at] ? changedIn(place, at) : []));
@@ -168,19 +172,25 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
     // leaves out what other accounts have written outside the home folder: a web server writes in its website's folder
     // all the time
     const elsewhere = [...files.keys()].flatMap((path) => (isAtHome(path) ? [] : { path, isNew: false }));
-    for (const place of written ? await writtenByOthers(elsewhere, written) : []) files.delete(place);
+    for (const place of await writtenByOthers(elsewhere, await written)) files.delete(place);
     for (const [place, change] of files) {
       const { copy } = copies.get(place) ?? {};
       const earlier = copy && !isWatched(place) && (await backupFromCopy(copy, place).catch(() => ''));
       if (earlier) change.earlier = earlier;
     }
+    const most = isBrief ? await savedBeside(home, [...files.keys()], await written) : Infinity;
     const { owner_id = '' } = loadConfig();
     const { conversation_id } = origin;
     for (const folder of [home, parse(home).root]) {
       const own = [...files].filter(([place]) => !isWatched(place) && isAtHome(place) === (folder === home));
       const changes = own.map(([place, states]) => ({ rel: pathBelow(folder, place), ...states }));
-      // the command worked in another folder, so these may be the owner's changes, however short it was
-      if (own.length) await noteChanges({ folder, owner_id, conversation_id, beside: true, files: changes });
+      // The command worked in another folder, so these may be the owner's changes, however short it was. Only files that
+      // were copied hardly change in such a moment, unless a program of the owner has saved as much
+      const isSure = ({ earlier, now }: FileChange) => earlier && (now?.size ?? Infinity) > most;
+      const [sure, others] = [changes.filter(isSure), changes.filter((change) => !isSure(change))];
+      if (sure.length) await noteChanges({ folder, owner_id, conversation_id, files: sure });
+      if (others.length)
+        await noteChanges({ folder, owner_id, conversation_id, beside: true, files: others });
     }
     return [...files].flatMap(([place, { earlier }]) => (earlier ? [] : place));
   }
