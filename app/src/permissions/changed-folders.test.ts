@@ -7,6 +7,7 @@ const onUnix = test.skipIf(process.platform === 'win32');
 
 onUnix.each([
   ['cd ../Accounts && ./tidy', 'Accounts Shop'],
+  [`cd ../Acc*/2025 && python3 -c "mailbox.mbox('a').remove(1)"`, 'Accounts/2025 Shop'],
   ['(cd sub && make); (cd ../Accounts; python3 tidy.py)', 'Accounts Shop Shop/sub'],
   ['pushd ../Accounts; npm test; popd', 'Accounts Shop'],
   ['git -C ../Accounts reset --hard', 'Accounts Shop'],

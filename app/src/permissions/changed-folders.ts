@@ -78,7 +78,7 @@ export function foldersChangedIn({ command, cwd = '', dirs = [], works_in = [] }
   const lines = [command, ...shellScripts(command, cwd)];
   const found = lines.flatMap((text) => foldersChangedBy(text, cwd));
   const byCode = (text: string) => {
-    const entered = [...foldersOf(text, cwd)];
+    const entered = enteredBy(text, cwd);
     const scripts = scriptTexts(text, cwd).filter((code) => CODE_WRITES.test(code));
     return scripts.flatMap((code) => [
       // other paths may begin at the script's folder or at that of the command
@@ -107,7 +107,7 @@ export function foldersChangedBy(text: string, cwd: string): string[] {
   const command = text.slice(0, MOST_CHARACTERS).replace(WITH_DEFAULT, '$1');
   const commands = commandsIn(command);
   const changing = commands.filter(({ words }, index) => !changesNothing(words, commands[index + 1]));
-  const entered = [...foldersOf(command, cwd)];
+  const entered = enteredBy(command, cwd);
   const given = commands.flatMap((one, index) => {
     const mayChange = changing.includes(one) || (changing.length > 0 && one.words.some(entersFolder));
     const changed = mayChange ? changedAmong(one.words) : [];
@@ -132,6 +132,12 @@ export function foldersChangedBy(text: string, cwd: string): string[] {
   const isOfRepository = changing.some(({ words }) => words.some(isOneOf(CHANGE_REPOSITORY)));
   return [...new Set([...all, ...(isOfRepository ? all.flatMap(repositoriesAround) : [])])];
 }
+
+/** The folders in which a command line runs, also after "cd ~/.thunderbird/*.default". */
+const enteredBy = (command: string, cwd: string) =>
+  [...foldersOf(command, cwd)].flatMap((folder) =>
+    folder.includes('$') || isFolder(folder) ? folder : withFitting([folder]),
+  );
 
 /** These folders, and those that hold these files. */
 const foldersHolding = (places: string[]) =>
