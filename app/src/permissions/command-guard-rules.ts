@@ -10,7 +10,7 @@ import {
 } from './command-shapes.ts';
 
 const git = /\bgit\b/;
-const databaseServer = /\b(mysql|mariadb|psql|sqlcmd)\b/;
+const databaseServer = /\b(mysql|mariadb|psql|sqlcmd|wrangler\s+d1)\b/;
 /** SQL that deletes whole tables, such as at the beginning of a backup: reading that in replaces the present data. */
 export const dropsData =
   /\b((drop\s+(table|database|schema)|truncate)\s+[^\s-]|delete\s+from\s+[\w.`]+\s*(;|["']|$))/i;
@@ -69,15 +69,22 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
     danger: [
       onOneLine(databaseServer, dropsData),
       onOneLine(dropsData, /\|/, databaseServer),
+      // changes each row of a table
+      onOneLine(databaseServer, /\bupdate\s+\S+\s+set\s(?![^\n;]{0,500}\bwhere\b)/),
       anywhere(/\b(dropdb\s|dropDatabase\(|(mysqladmin|mariadb-admin)\b[^\n;|&]*\sdrop\s)/),
-      anywhere(/\b(migrate:(fresh|refresh|reset)|db:(wipe|drop|reset)|(database|schema):drop)\b/),
-      anywhere(/\b(manage\.py\s+(flush|reset_db)|wp\s+db\s+(reset|drop|clean)|prisma\s+migrate\s+reset)\b/),
+      anywhere(/\b(migrate:(fresh|refresh|reset)|(db|pg):(wipe|drop|reset)|(database|schema):drop)\b/),
+      anywhere(
+        /\b(manage\.py\s+(flush|reset_db)|(wp|supabase)\s+db\s+(reset|drop|clean)|wp\s+site\s+empty)\b/,
+      ),
+      anywhere(/\b(prisma\s+migrate\s+reset|alembic\s+downgrade\s+base)\b/),
+      onOneLine(/\bmongo(sh)?\b/, /\bdeleteMany\(\s*(\{\s*\}\s*)?\)/),
       onOneLine(/\bredis-cli\b/, /\bflush(all|db)\b/),
       anywhere(/\b(sql[:-]drop|ddev\s+delete|lando\s+destroy)\b/),
       inOneCommand(/\bprisma\s+db\s+push\b/, /\s--force-reset\b/),
       inOneCommand(/\b(pg_restore|mongorestore)\b/, /\s(-c|--clean|--drop)\b/),
       // containers keep the files of a server in volumes
       inOneCommand(/\b(docker|podman)\b/, /\bdown\b/, /\s(-v|--volumes)\b/),
+      inOneCommand(/\b(docker|podman)\b/, /\srm\s/, /(?<=\s)(-f?vf?|--volumes)\b/),
       inOneCommand(/\b(docker|podman)\b/, /\bvolume\s+(rm|remove|prune)\b/),
       inOneCommand(/\b(docker|podman)\b/, /\bprune\b/, /\s--volumes\b/),
       // reading a packed backup into a database server
