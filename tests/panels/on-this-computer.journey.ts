@@ -138,20 +138,23 @@ test('what agents have left running is named at quitting, at “Read-only” and
   const { app, folder, points, ask } = await openWork({ 'Inbox/scan.txt': 'scan', 'Filed/': '' });
   const command = 'while sleep 0.1; do mv Inbox/* Filed; done 2> /dev/null';
   await ask('run_command', { cwd: folder, command, background: true });
+  // a server that is started like this goes on when the app quits
+  const server = 'python3 -m http.server 0 --bind 127.0.0.1';
+  await ask('run_command', { cwd: folder, command: `nohup ${server} > /dev/null 2>&1 &` });
   await expect.poll(() => readFolder(folder)).toHaveProperty('Filed/scan.txt');
   const question = app.page.getByRole('dialog');
   await app.page.evaluate('document.getElementById("btn-quit").click()');
-  await words(question).toContain(`will stop if you leave now: ${command}`);
+  await words(question).toMatch(/will stop if you leave now: while [^,]*$/);
   await question.getByRole('button', { name: 'Cancel' }).click();
 
   await app.page.locator('#btn-mode').click();
   await app.page.locator('#mode-popover [data-mode=read_only]').click();
-  await words(question).toMatch(/Read-only[^]*still running and can change files: while sleep/);
+  await words(question).toMatch(/Read-only[^]*still running and can change files: while sleep[^]*python3 -m/);
   await question.getByRole('button', { name: 'Close' }).click();
 
   await goToPanel(app, 'btn-activity');
   await points.locator('.restore-button').first().click();
-  await words(question).toContain(`still running and can change files: ${command}`);
+  await words(question).toMatch(/still running and can change files: while sleep[^]*python3 -m/);
   await question.getByRole('button', { name: 'Stop' }).click();
   await words(question).not.toContain('still running');
   await question.getByRole('checkbox', { name: 'Inbox/scan.txt' }).check();

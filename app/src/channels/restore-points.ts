@@ -2,6 +2,7 @@
 import { asList, asRecords, textOrJson } from '../foundation/outside-values.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { listJobs } from '../local-actions/executors/background-jobs.ts';
+import { leftRunning } from '../local-actions/left-running.ts';
 import { mayWrite } from '../owner-files/before-step.ts';
 import { previewForOwner, restoreForOwner } from '../owner-files/owners-restore.ts';
 import { clearAll, list } from '../owner-files/restore-points.ts';
@@ -45,18 +46,18 @@ async function withAgentsAtWork<Answer extends RestorePreview | RestoreResult | 
   const runs = new Set(followedRuns.active().map(({ run_id }) => run_id));
   const points = runs.size ? await list() : [];
   const isOn = points.some(({ folder, run_id = '' }) => folder === answer.folder && runs.has(run_id));
-  const commands = commandsIn(answer.folder);
+  const commands = await commandsIn(answer.folder);
   return { ...answer, ...(isOn && { at_work: true as const }), ...(commands.length > 0 && { commands }) };
 }
 
 /** The agents' commands in the background that may change files in this folder. */
-function commandsIn(folder: string): RunningCommand[] {
+async function commandsIn(folder: string): Promise<RunningCommand[]> {
   const changes = ({ agent_id, command, cwd }: BackgroundCommand) => {
     const request = { kind: 'run_command', agent_id, command, cwd };
     const places = [cwd, ...foldersChangedIn(request)].filter(Boolean);
     return mayWrite(request) && places.some((place) => doOverlap(folder, realPath(place)));
   };
-  return listJobs().flatMap((job) =>
+  return [...listJobs(), ...(await leftRunning())].flatMap((job) =>
     job.running && changes(job) ? { id: job.id, command: job.command } : [],
   );
 }

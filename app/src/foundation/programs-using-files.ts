@@ -724,6 +724,15 @@ const isRunning = (pid: string) =>
 /** The id of the process that has started this one. */
 export const parentOf = (pid: string) => statOf(pid)[1] ?? '';
 
+/** How a program was started. `parent` and `group` are process ids. */
+export const beginningOf = (pid: string) => ({
+  parent: parentOf(pid),
+  group: Number(statOf(pid)[2]),
+  command: readQuietly(`/proc/${pid}/cmdline`).replaceAll('\0', ' ').trim(),
+  folder: placesOf(pid)[0] ?? '',
+  ranFor: ranFor(pid),
+});
+
 /** The places that a program watches to learn of changes to these files: the files and their folders. */
 const watchedPlaces = (folder: string, changed: string[]) =>
   new Set([folder, ...changed, ...changed.map((path) => dirname(path))].map(inodeOf));

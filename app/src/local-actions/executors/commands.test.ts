@@ -13,6 +13,7 @@ import { MOMENT_MS } from '../../owner-files/watched-folder.ts';
 import { addFolder, setMode } from '../../permissions/policy-changes.ts';
 import { loadPolicy } from '../../permissions/policy-file.ts';
 import { stopActionService } from '../action-service.ts';
+import { leftRunning, stopLeft } from '../left-running.ts';
 import { listJobs, ownerStop } from './background-jobs.ts';
 import { runInForeground } from './commands.ts';
 import { protectedRuns } from './protected-run.ts';
@@ -133,6 +134,21 @@ test.runIf(process.platform === 'linux')(
     process.kill(pid);
     await inBackground(`exec ./${name} 60`, cwd);
     expect(await resultOf('run_command', { command: `pkill ${name}`, cwd })).toMatchObject({ exit_code: 0 });
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'the owner can stop what a command has left running, with all that it has started',
+  async () => {
+    const { resultOf } = await openUnasked();
+    const cwd = makeFolder();
+    const loop = 'while sleep 0.1; do echo x >> log; done';
+    await resultOf('run_command', { command: `nohup sh -c '${loop}' > /dev/null 2>&1 &`, cwd });
+    const [left, ...others] = await leftRunning();
+    expect([left, others]).toMatchObject([{ command: `sh -c ${loop}`, cwd }, []]);
+    expect(await stopLeft(left!.id)).toBe(true);
+    await expect.poll(leftRunning).toEqual([]);
+    expect(await stopLeft(left!.id)).toBe(false);
   },
 );
 

@@ -141,6 +141,8 @@ export interface BackgroundCommand {
   started_at: number;
   /** The newest part of the output. */
   output: string;
+  /** Set if the command's program goes on when the app quits; see `left-running.ts`. */
+  outlives_app?: true;
 }
 
 export interface PageViewed {

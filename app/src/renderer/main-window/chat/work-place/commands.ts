@@ -1,16 +1,15 @@
 // The commands that agents run on this computer, in all conversations, with the end of their output.
-import type { CommandOutput } from '../../../../shared/records/action.ts';
+import type { BackgroundCommand, CommandOutput } from '../../../../shared/records/action.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { commandNames } from '../../../words/running-commands.ts';
 import { place } from '../../ground/place/index.ts';
-import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside } from '../run/index.ts';
 
-export type Command = Required<CommandOutput>;
+export interface Command extends Required<CommandOutput>, Pick<BackgroundCommand, 'outlives_app'> {}
 
 const MOST = { commands: 30, characters: 60_000 };
 
@@ -20,9 +19,9 @@ const changed = listeners();
 const printed = listeners();
 let frameAsked = false;
 
-/** The commands in the background end with the app, so the owner is asked before quitting. */
+/** Most commands in the background end with the app, so the owner is asked before quitting. */
 const endingWithApp: UnsavedWork = {
-  name: () => commandNames(backgroundCommands().filter(isRunning)),
+  name: () => commandNames(backgroundCommands().filter(endsWithApp)),
   kind: 'running',
   outlivesScreens: true,
 };
@@ -36,6 +35,7 @@ export const backgroundCommands = (): Readonly<Command>[] =>
   [...commands.values()].filter(({ background }) => background);
 
 const isRunning = ({ ended }: Command) => !ended;
+const endsWithApp = ({ ended, outlives_app }: Command) => !ended && !outlives_app;
 
 /** The commands that run now, in all conversations. */
 export const runningCommands = (): Readonly<Command>[] => [...commands.values()].filter(isRunning);
@@ -54,8 +54,7 @@ export function isOfHere({ conversation_id, run_id }: Pick<Command, 'conversatio
 export const hasFailed = ({ exit_code }: Command) => exit_code !== null && exit_code !== 0;
 
 export function startCommands() {
-  changed.add(() => (backgroundCommands().some(isRunning) ? holdWork : releaseWork)(endingWithApp));
-  whenSignedIn(() => void readBackgroundCommands(), { afterMainView: true });
+  changed.add(() => (backgroundCommands().some(endsWithApp) ? holdWork : releaseWork)(endingWithApp));
   qv2.onCommandOutput(takeOutput);
   qv2.onActionDone(({ id }) => {
     const command = commands.get(id);
@@ -86,11 +85,15 @@ function keep(command: Command) {
 
 /** Reads the commands from the main process, which also knows those that began before this page was loaded. */
 export async function readBackgroundCommands() {
-  for (const { id, command, output, running, exit_code, run_id } of await qv2
-    .workCommands()
-    .catch(() => [])) {
-    const { text = output, conversation_id = '' } = commands.get(id) ?? {};
-    keep({ id, command, text, background: true, ended: !running, exit_code, run_id, conversation_id });
+  const rows = await qv2.workCommands().catch(() => undefined);
+  if (!rows) return;
+  // no event tells of the end of programs that outlive the app
+  const listed = new Set(rows.map(({ id }) => id));
+  for (const { id, outlives_app } of commands.values())
+    if (outlives_app && !listed.has(id)) commands.delete(id);
+  for (const { output, running, agent_id: _, cwd: __, started_at: ___, ...command } of rows) {
+    const { text = output, conversation_id = '' } = commands.get(command.id) ?? {};
+    keep({ ...command, text, background: true, ended: !running, conversation_id });
   }
   changed.tell();
 }
@@ -98,6 +101,10 @@ export async function readBackgroundCommands() {
 export async function stopCommand(id: string) {
   try {
     await qv2.workCommandStop(id);
+    const command = commands.get(id);
+    if (!command?.outlives_app) return;
+    keep({ ...command, ended: true });
+    changed.tell();
   } catch (failure) {
     sayAside(() => friendlyError(failure));
   }

@@ -3,11 +3,13 @@ import { confirmDialog } from '../../../controls/dialogs.ts';
 import { t } from '../../../words/lookup.ts';
 import { stillRunningText } from '../../../words/running-commands.ts';
 import { onModeChosen } from '../../ground/policy/index.ts';
-import { runningCommands, stopCommand } from './commands.ts';
+import { readBackgroundCommands, runningCommands, stopCommand } from './commands.ts';
 
 export function startReadOnlyChoice() {
   onModeChosen(async (mode) => {
-    const commands = mode === 'read_only' ? runningCommands() : [];
+    if (mode !== 'read_only') return;
+    await readBackgroundCommands();
+    const commands = runningCommands();
     if (!commands.length) return;
     const isToStop = await confirmDialog({
       title: () => t('perm_mode_read_only'),
