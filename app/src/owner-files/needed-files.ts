@@ -48,6 +48,8 @@ interface Known {
 interface ForRules extends Known {
   /** Gives a file's digest. All rules share it, so that each file is read only once. */
   digestOf: ReturnType<typeof digestsOnce>;
+  /** The files that stay anyway, not only because others need them. */
+  continued: Change[];
 }
 
 type Rule = <File extends Change>(
@@ -87,15 +89,14 @@ export async function neededFiles<File extends Change>(
   known: Known,
 ): Promise<File[]> {
   const needed = new Set<File>();
-  const digestOf = digestsOnce();
+  const forRules = { ...known, digestOf: digestsOnce(), continued: staying };
   /** How many files were needed when each rule was applied last. */
   const sizes = new Map<Rule, number>();
   for (const findNeeded of RULES) {
     if (sizes.get(findNeeded) === needed.size) continue; // it would only find the same again
     sizes.set(findNeeded, needed.size);
     const left = taken.filter((file) => !needed.has(file));
-    for (const file of await findNeeded(left, [...staying, ...needed], { ...known, digestOf }))
-      needed.add(file);
+    for (const file of await findNeeded(left, [...staying, ...needed], forRules)) needed.add(file);
   }
   return [...needed];
 }
@@ -244,11 +245,21 @@ async function namedByOthers<File extends Change>(
     ...(await namedAnew(renamed, documents, folder)),
     ...beside.filter(({ to }) => !isOfSaved(to)),
   ];
-  const away = new Set(named.flatMap(({ old }) => old ?? []));
-  // a photo comes back beside its new name too if its earlier rating does, which is useless without it
-  const isOfBack = withNameOf([...copies.values()].filter((file) => !away.has(file)).map(placeOf));
-  for (const file of away) if (!isOfBack(file.present)) needed.add(file);
-  for (const { file } of named) needed.add(file);
+  for (const { file, old } of named) {
+    needed.add(file);
+    if (old) needed.add(old);
+  }
+  // Some come back as well, beside their new names: a photo if its earlier rating does, which is useless without it, and a
+  // picture if a page comes back that shows it by its old name.
+  const back = taken.filter((file) => file.does !== 'remove' && !needed.has(file));
+  const isOfBack = withNameOf(back.map(placeOf));
+  const formerNames = named.flatMap(({ from, to, old }) => (old ? { from: to, to: from, old } : []));
+  const formerVersions = back.map(({ present, saved }) => ({ present: saved, saved: present }));
+  for (const { old } of [
+    ...formerNames.filter((each) => isOfBack(each.old.present)),
+    ...(await namedAnew(formerNames, formerVersions, folder)),
+  ])
+    needed.delete(old);
   const others = renamed.filter(({ file }) => !needed.has(file));
   // an agent's copies of pictures stay if the owner's new document uses them. The original pictures aren't added to
   // `needed`: they come back, since the old document comes back too and uses them
@@ -276,16 +287,16 @@ const DISK_ON_ANOTHER = 'QFI\xfb';
  */
 async function leadingToOldData<File extends Change>(
   taken: File[],
-  staying: Change[],
-  { folder, point }: Known,
+  _: Change[],
+  { folder, point, continued }: ForRules,
 ) {
   const namesOf = (files: Pick<Change, 'present'>[]) =>
     files.map(({ present }) => ({ from: '', to: relative(folder, present) }));
   const calls = async (version: TwoVersions, files: Pick<Change, 'present'>[]) =>
     (await namedAnew(namesOf(files), [version], folder)).length > 0;
   const back = taken.filter(({ does }) => does === 'recreate');
-  const made = staying.filter(({ does }) => does === 'remove');
-  const replaced = staying.filter(({ does }) => does === 'replace');
+  const made = continued.filter(({ does }) => does === 'remove');
+  const replaced = continued.filter(({ does }) => does === 'replace');
   const unfit: File[] = [];
   for (const file of replaced.length ? back : []) {
     const beginning = await readBeginning(file.saved, DISK_ON_ANOTHER.length).catch(() => Buffer.of());

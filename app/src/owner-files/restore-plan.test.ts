@@ -1091,6 +1091,26 @@ test('photos and films keep their new names if the owner has rated or subtitled 
   expect(readFolder(folder)).toMatchObject({ ...photos, '2.nef': 'bread' });
 });
 
+test('a picture comes back beside its new name if a page comes back that shows it by the old one', async () => {
+  const pages = { 'index.html': '<img src="img/oven.png">', 'about.html': '<img src="img/oven.png">' };
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ ...pages, 'img/oven.png': 'oven' });
+  await agentRuns(() => {
+    mkdirSync(at('media'));
+    renameSync(at('img'), at('media/img'));
+    for (const name of Object.keys(pages)) writeFileSync(at(name), '<img src="media/img/oven.png">');
+  });
+  appendFileSync(at('about.html'), 'We bake.');
+  const plan = await planOf(await newest());
+  const decided = plan.map((file) => (file.yours ? { ...file, keep: true as const } : file));
+  expect(await restore(await newest(), decided)).toMatchObject({ ok: true, failed: [] });
+  expect(readFolder(folder)).toEqual({
+    'index.html': '<img src="img/oven.png">',
+    'img/oven.png': 'oven',
+    'about.html': '<img src="media/img/oven.png">We bake.',
+    'media/img/oven.png': 'oven',
+  });
+});
+
 test('photos stay behind the link to the disk to which an agent has moved them once the owner has added others', async () => {
   const { at, folder, agentRuns, planOf, newest } = await setUp({ 'photos/1.jpg': 'cake', prices: 'old' });
   const disk = fillFolder(`${folder} on a large disk`, {});
