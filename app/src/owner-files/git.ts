@@ -97,6 +97,10 @@ function ordersFor(saved: string, present: string, isWanted: Decides = () => tru
   return orders.filter(([, names]) => names);
 }
 
+/** Connects a working tree with its repository again, after both have moved to new paths. */
+export const reconnectWorkingTree = (folder: string, tree: string) =>
+  git(folder, ['worktree', 'repair', tree]);
+
 /**
  * Makes the repository forget a working tree that is gone; its branch stays. `git worktree prune` would also forget the
  * owner's trees on a drive that isn't plugged in.

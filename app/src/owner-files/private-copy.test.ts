@@ -18,20 +18,22 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { startAside } from '../../../tests/support/processes.ts';
-import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { agentWrites, makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { copyFile } from '../foundation/copy-file.ts';
 import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { disksBelow, mountedAt } from '../foundation/mounts.ts';
 import { decide } from '../permissions/decision.ts';
 import { addRule } from '../permissions/policy-changes.ts';
 import { setPrivateCopies } from '../permissions/private-copies.ts';
+import { followHome } from '../settings/moved-home.ts';
+import { openSettings } from '../settings/settings-record.ts';
 import * as log from './activity-log.ts';
 import { bringBack } from './bring-back.ts';
 import * as writing from './owners-write.ts';
 import { changePlaces, openWorkPlaces, placeKey, placeOf } from './place-record.ts';
-import { clearUnfinishedCopies, closeCopy, copyState, openCopy } from './private-copy.ts';
+import { clearUnfinishedCopies, closeCopy, copyState, openCopy, reconnectCopies } from './private-copy.ts';
 import * as points from './restore-points.ts';
-import { undoRow } from './undo-change.ts';
+import { undo, undoRow } from './undo-change.ts';
 import { choose, missingInCopy } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -645,6 +647,31 @@ test('nothing is brought through a link, over a folder, or over what changed aft
   const kept = { saved: 'O', swapped: '0', 'y raced': 'O', renamed: 'R' };
   expect(readFolder(folder)).toEqual({ ...owners, ...kept, 'z fine': 'A' });
   expect(readFolder(computer.at('MY WORK'))).toEqual({});
+});
+
+test('undo and an open copy go on after the home folder has moved to another path', async () => {
+  const { computer, folder, at } = await makePlace();
+  fillGitFolder(folder, { committed: { prices: 'old', text: 'old' } });
+  await agentWrites(at('text'), 'new');
+  fillFolder((await openCopy(talk)).path, { prices: 'new' });
+  const [before, home] = [computer.at('.'), `${computer.at('.')}.new`];
+  followHome(computer.at('profile'), before);
+  renameSync(before, home);
+  onTestFinished(() => renameSync(home, before));
+
+  const profile = join(home, 'profile');
+  openSettings(profile);
+  expect(followHome(profile, home)).toBe(true);
+  openWorkPlaces(profile);
+  await Promise.all([log.openActivityLog(profile), points.openRestorePoints(profile)]);
+  await reconnectCopies();
+  const moved = join(home, 'my work');
+  expect(git(placeOf(talk)!.copy!.path, 'status', '--short')).toEqual([' M prices', ' M text']);
+  expect(await bringBack(talk)).toMatchObject({ done: ['prices'], failed: [] });
+  expect(await closeCopy(talk)).toMatchObject({ ok: true });
+  expect(await undo(talk, join(moved, 'text'))).toMatchObject({ ok: true });
+  expect(readFolder(moved)).toMatchObject({ prices: 'new', text: 'old' });
+  expect(followHome(profile, home)).toBe(false);
 });
 
 test('nothing is brought into the empty place of a closed encrypted folder, and a copy opened meanwhile names it', async () => {

@@ -20,7 +20,13 @@ import { discard } from './discard.ts';
 import { coverage, uncoveredPart, type UncoveredFile } from './coverage.ts';
 import { CLOSED, repositoryAmong, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { usedInCopy } from './files-in-use.ts';
-import { addWorkingTree, dropUnusedBranch, forgetWorkingTree, ignoreChanges } from './git.ts';
+import {
+  addWorkingTree,
+  dropUnusedBranch,
+  forgetWorkingTree,
+  ignoreChanges,
+  reconnectWorkingTree,
+} from './git.ts';
 import { lostRefs } from './lost-refs.ts';
 import {
   changePlaces,
@@ -86,6 +92,15 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
 export async function clearUnfinishedCopies() {
   for (const [path, folder] of Object.entries(readPlaces().unfinished ?? {}))
     await clearUnfinished(path, folder);
+}
+
+/** Connects the open copies with their repositories again, after the home folder has got another path. */
+export async function reconnectCopies() {
+  for (const { folder, copy } of Object.values(readPlaces().places))
+    if (copy?.branch)
+      await reconnectWorkingTree(folder, copy.path).catch(({ message }: Error) =>
+        console.error(`git doesn't know a private copy after the move: ${message}`),
+      );
 }
 
 export function copyState(whose: Whose): Promise<CopyState | null> {

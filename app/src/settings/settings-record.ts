@@ -49,6 +49,8 @@ export interface Settings {
     env?: Record<string, string>;
     disabled?: boolean;
   }[];
+  /** The home folder's path at the last start; see `moved-home.ts`. */
+  home?: string;
   /** Text size of every window, -3 to 5. */
   zoomLevel?: number;
 }
