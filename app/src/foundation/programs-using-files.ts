@@ -101,12 +101,16 @@ export async function mappedAmong(files: string[]): Promise<string[]> {
   return [...(await holdersAmong(wanted, mappedFilesOf)).keys()];
 }
 
-/** Whether a program has the file open. Programs of other accounts count only if they may be writing it. */
-export async function isOpenAnywhere(file: string): Promise<boolean> {
-  const holders = (await holdersAmong(new Set([file]), openFilesOf)).get(file) ?? [];
-  // a program may only have an earlier file of that name open, which an agent has deleted
-  return holders.some(({ hasOld }) => !hasOld) || (await openForWriting([file])).size > 0;
+/** Those of the `files` that programs have open. Programs of other accounts count only if they may be writing them. */
+export async function openAmong(files: string[]): Promise<Set<string>> {
+  const open = await openForWriting(files);
+  for (const [file, holders] of await holdersAmong(new Set(files), openFilesOf))
+    // a program may only have an earlier file of that name open, which an agent has deleted
+    if (holders.some(({ hasOld }) => !hasOld)) open.add(file);
+  return open;
 }
+
+export const isOpenAnywhere = async (file: string) => (await openAmong([file])).size > 0;
 
 async function holdersAmong(
   wanted: Set<string>,

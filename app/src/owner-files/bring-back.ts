@@ -10,6 +10,7 @@ import { keepingDisks } from '../foundation/kept-disks.ts';
 import { isBinaryFile } from '../foundation/text-file.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import {
+  openAmong,
   OpenElsewhere,
   ownersWriters,
   refuseWhileOpen,
@@ -71,6 +72,8 @@ interface Bringing {
   folder: string;
   /** The id of the restore point from before the changes; empty if there is none. */
   point?: string;
+  /** The files to be replaced that programs have open: searched once, as that takes longer than writing a file. */
+  open?: ReadonlySet<string>;
 }
 
 /** The deletion of the old name of a file that was renamed in the copy. */
@@ -125,7 +128,9 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const start = new Map(Object.entries(copy.start));
   const wanted = [...listed('bring'), ...taken, ...listed('remove')];
   const gone = wanted.filter(({ inCopy }) => inCopy === undefined);
-  const open = await ownersWriters(gone.map(({ rel }) => join(folder, rel)));
+  const writers = await ownersWriters(gone.map(({ rel }) => join(folder, rel)));
+  const replaced = wanted.filter(({ inCopy, inFolder }) => inCopy !== undefined && inFolder !== undefined);
+  const open = await openAmong(replaced.map(({ rel }) => join(folder, rel)));
   const users = new Map<string | undefined, string[]>();
   for (const fileSet of new Set(wanted.flatMap((change) => change.fileSet ?? [])))
     users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));
@@ -139,7 +144,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     const removal = removals.get(change);
     if (!removal) return undefined;
     const { rel, inFolder, fileSet } = removal;
-    const isHeld = needed.has(rel) || notBrought.has(inFolder) || open.has(join(folder, rel));
+    const isHeld = needed.has(rel) || notBrought.has(inFolder) || writers.has(join(folder, rel));
     return { removal, stays: isHeld || fileSet !== undefined };
   }
   const removed: string[] = [];
@@ -160,14 +165,14 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
         throw new Error('its new name could not be brought');
       if (inCopy === undefined) {
         if (!isRenamed) {
-          refuseWhileOpen(join(folder, rel), open);
+          refuseWhileOpen(join(folder, rel), writers);
           const discarded = await removeOne({ ...bringing, point }, change);
           if (answer.discarded !== 'deleted') answer.discarded = discarded;
           if (!to && !comesAs.has(inFolder)) removed.push(rel);
         }
         await removeEmptied(copy.path, folder, dirname(rel));
         start.delete(rel);
-      } else start.set(rel, await bringOne({ ...bringing, point }, change, inCopy, formerOf(change)));
+      } else start.set(rel, await bringOne({ ...bringing, point, open }, change, inCopy, formerOf(change)));
       answer.done.push(rel);
     } catch (failure) {
       notBrought.add(inCopy);
@@ -286,7 +291,7 @@ async function removeEmptied(copy: string, folder: string, rel: string) {
  * version that the file then has in both places.
  */
 async function bringOne(
-  { whose, run, copy, folder, point }: Bringing,
+  { whose, run, copy, folder, point, open }: Bringing,
   change: CopyChange,
   inCopy: string,
   former?: Former,
@@ -327,7 +332,16 @@ async function bringOne(
   // the agent may have kept an old date, as programs that tag photos do; any other edit gives the file a newer one
   const keepsTime = isNew || (change.list === 'bring' && (await isNoNewer(source, target)));
   const old = former && join(folder, former.removal.rel);
-  const how = { source, digest, target, replaces, keepsTime, former: renamed && old, row };
+  const how = {
+    source,
+    digest,
+    target,
+    replaces,
+    keepsTime,
+    former: renamed && old,
+    isOpen: open?.has(target),
+    row,
+  };
   const write = async () => void (await writeAsOwner(how));
   await (old ? sharedAsBefore(target, write, old) : write());
   return version === inCopy ? digest : inCopy;

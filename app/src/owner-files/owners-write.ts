@@ -36,6 +36,8 @@ interface OwnersWrite {
    * `target` instead: a photo program, for example, follows a renaming, but forgets its ratings of a deleted file.
    */
   former?: string | undefined;
+  /** See `writeUndoably`. */
+  isOpen?: boolean;
   row: { answer: string } & Pick<
     ActivityEntry,
     'owner_id' | 'agent_id' | 'conversation_id' | 'run_id' | 'undo_id' | 'undoes'
@@ -50,6 +52,7 @@ export async function writeAsOwner({
   replaces,
   keepsTime,
   former,
+  isOpen,
   row,
 }: OwnersWrite) {
   const stamp = newStamp();
@@ -71,6 +74,7 @@ export async function writeAsOwner({
       written = await writeUndoably(target, bytes, {
         overwrite: true,
         isByOwner: true,
+        isOpen,
         madeFrom: (await recycleWhatNoBackupHolds(target)) ? undefined : replaces,
         time: keepsTime ? mtime : undefined,
         beforeWrite,

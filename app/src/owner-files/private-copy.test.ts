@@ -22,6 +22,7 @@ import { agentWrites, makePlace, origin, talk } from '../../../tests/support/wor
 import { copyFile } from '../foundation/copy-file.ts';
 import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { disksBelow, mountedAt } from '../foundation/mounts.ts';
+import { openForWriting } from '../foundation/open-elsewhere.ts';
 import { decide } from '../permissions/decision.ts';
 import { addRule } from '../permissions/policy-changes.ts';
 import { setPrivateCopies } from '../permissions/private-copies.ts';
@@ -39,6 +40,7 @@ import { choose, missingInCopy } from './work-places.ts';
 vi.mock('node:fs/promises', { spy: true });
 vi.mock('../foundation/copy-file.ts', { spy: true });
 vi.mock('../foundation/mounts.ts', { spy: true });
+vi.mock('../foundation/open-elsewhere.ts', { spy: true });
 vi.mock('./owners-write.ts', { spy: true });
 vi.mock('./restore-points.ts', { spy: true });
 
@@ -498,21 +500,37 @@ test('pages that the copy has numbered anew stay where a page of the owner’s k
 });
 
 test.runIf(process.platform === 'linux')(
-  'what the copy deleted stays while a program of the owner adds to it, also if the owner takes the deletion',
+  'what the copy changed or deleted stays while a program of the owner adds to it, also if the owner takes the deletion',
   async () => {
-    const { folder, at } = await makePlace({ orders: 'bread' });
-    rmSync(join((await openCopy(talk)).path, 'orders'));
-    const shop = 'exec 3>> orders; printf rolls >&3; while [ -e orders ]; do sleep .05; done';
+    const { folder, at } = await makePlace({ orders: 'bread', list: 'rye' });
+    const { path } = await openCopy(talk);
+    rmSync(join(path, 'orders'));
+    fillFolder(path, { list: 'rye, oat' });
+    const shop = 'exec 3>> orders 4>> list; printf rolls >&3; while [ -e orders ]; do sleep .05; done';
     // a shell that ends starts this program, because a child of this process would count as the app's own program
     execFileSync('/bin/sh', ['-c', '/bin/sh -c "$1" >&- 2>&- &', 'sh', shop], { cwd: folder });
     await expect.poll(() => readFileSync(at('orders'), 'utf8')).toBe('breadrolls');
     expect(await bringBack(talk, { take: ['orders'] })).toMatchObject({
       done: [],
-      in_use: { names: ['orders'] },
+      in_use: { names: ['list', 'orders'] },
     });
-    expect(readFolder(folder)).toEqual({ orders: 'breadrolls' });
+    expect(readFolder(folder)).toEqual({ orders: 'breadrolls', list: 'rye' });
   },
 );
+
+test('all programs’ open files are searched as often for many brought files as for one', async () => {
+  const names = ['a', 'b', 'c', 'd'];
+  await makePlace(Object.fromEntries(names.map((name) => [name, 'old'])));
+  const { path } = await openCopy(talk);
+  const searches: number[] = [];
+  for (const changed of [['a'], names]) {
+    fillFolder(path, Object.fromEntries(changed.map((name) => [name, `new ${changed.length}`])));
+    vi.mocked(openForWriting).mockClear();
+    expect(await bringBack(talk)).toMatchObject({ done: changed });
+    searches.push(vi.mocked(openForWriting).mock.calls.length);
+  }
+  expect(searches[1]).toBe(searches[0]);
+});
 
 /** Starts an editor with a letter. It reads the letter once, and doesn't keep it open. */
 const EDITOR = `exec "${process.execPath}" -e 'setInterval(() => {}, 1000)' 'my letter'`;

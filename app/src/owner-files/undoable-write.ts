@@ -40,6 +40,8 @@ interface WriteOptions {
    * see `version` in `atomicWrite`.
    */
   isByOwner?: boolean;
+  /** Whether a program has the file open. Set if the caller has found that out for many files at once. */
+  isOpen?: boolean | undefined;
   /** Called just before writing with what `writeUndoably` will return, in case the app is killed before it returns. */
   beforeWrite?(planned: WrittenFile): void;
 }
@@ -52,7 +54,7 @@ interface WriteOptions {
 export async function writeUndoably(
   target: string,
   data: string | Uint8Array,
-  { overwrite = false, madeFrom, time, isByOwner, beforeWrite }: WriteOptions = {},
+  { overwrite = false, madeFrom, time, isByOwner, isOpen, beforeWrite }: WriteOptions = {},
 ): Promise<WrittenFile> {
   const place = realPath(target);
   return fileTurns.take([writtenForm(place)], async () => {
@@ -60,10 +62,11 @@ export async function writeUndoably(
     const replaces = Boolean(present);
     await mkdir(dirname(place), { recursive: true });
     // an agent's server may have a database open: `atomicWrite` finds this out only without `version`
-    const version = isByOwner && !(await isOpenAnywhere(place)) ? versionOf(place) : undefined;
+    const isPlain = isByOwner && replaces && !(isOpen ?? (await isOpenAnywhere(place)));
+    const version = isPlain ? versionOf(place) : undefined;
     const kept = replaces ? await backupBeforeOverwrite(place) : {};
     // if there is a backup, `atomicWrite` mostly finds out by itself whether a program has the file open
-    if (kept.backup_skipped || version || hasLock(place)) await refuseIfOpen(place);
+    if (kept.backup_skipped || hasLock(place)) await refuseIfOpen(place);
     try {
       if (madeFrom && kept.sha256_before !== madeFrom) throw new ChangedSince(target);
       if (realPath(place) !== place)
