@@ -53,6 +53,7 @@ import { allPoints, savedCopy } from './point-store.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
+import { unbroughtFolders } from './unbrought-folders.ts';
 
 /** The setgid bit of a folder's mode. */
 const PASSES_GROUP_ON = 0o2000;
@@ -190,10 +191,12 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     answer.done.filter((rel) => start.has(rel)),
   );
   const [removed_files, in_use] = [uncoveredPart(removed), summed(inUse)];
+  const to_make_again = uncoveredPart(answer.done.length ? await unbroughtFolders(copy, folder) : []);
   return {
     ...answer,
     ...(removed_files && { removed_files }),
     ...(in_use && { in_use }),
+    ...(to_make_again && { to_make_again }),
     ...(open_in_copy && { open_in_copy }),
     ...(open_anew && { open_anew }),
   };

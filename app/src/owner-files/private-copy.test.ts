@@ -603,6 +603,29 @@ test('what comes back into a folder that several people share stays shared, and 
   expect(['export', 'export/web'].map((name) => statSync(at(name)).mode & 0o2000)).toEqual([0o2000, 0o2000]);
 });
 
+test('packages and a built website that only the copy has are named: tools have to make them again', async () => {
+  const { folder } = await makePlace();
+  fillGitFolder(folder, {
+    committed: { '.gitignore': 'node_modules\ndist\n.venv\n', 'package.json': '', 'requirements.txt': '' },
+    uncommitted: { 'node_modules/web/package.json': '1', 'dist/page': 'old' },
+  });
+  const { path } = await openCopy(talk);
+  const same = { 'node_modules/web/package.json': '1', 'node_modules/.cache/1': 'x', 'dist/page': 'old' };
+  fillFolder(path, { 'app.js': 'start()', ...same });
+  expect(await bringBack(talk)).toEqual({ done: ['app.js'], failed: [], both: [] });
+  const flask = '.venv/lib/python3.12/site-packages/flask-3.1.dist-info/METADATA';
+  fillFolder(path, {
+    'app.js': 'pay()',
+    'node_modules/@till/pay/package.json': '1',
+    'dist/page': 'new',
+    [flask]: '',
+  });
+  expect(await bringBack(talk)).toMatchObject({
+    to_make_again: { names: expect.arrayContaining(['node_modules', 'dist', '.venv']), count: 3 },
+  });
+  expect(await closeCopy(talk)).toMatchObject({ ok: true });
+});
+
 test('what there is no room for stays in the folder alone, and is named', async () => {
   const { folder, at } = await makePlace({ a: 'a', film: '' });
   truncateSync(at('film'), LARGE);

@@ -133,6 +133,8 @@ export interface BroughtBack {
   both: string[];
   /** Files that weren't brought back, because their disk is away, as in `CopyComparison`. */
   away?: string[];
+  /** Folders with packages, or with what was built, that only the copy has. Tools have to make them again in the folder. */
+  to_make_again?: Uncovered;
   /** Set only if files were removed from the folder. "deleted" if any of them isn't in the recycle bin. */
   discarded?: Discarded;
   /** Files that programs still have open in the copy: what they save there isn't in the folder. */

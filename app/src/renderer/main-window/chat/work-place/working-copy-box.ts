@@ -120,7 +120,7 @@ async function bringBack(ticked: Set<string>, result: HTMLElement) {
 }
 
 function broughtText(brought: BroughtBack): string {
-  const { done, removed_files, in_use, failed, both, away, open_in_copy, open_anew } = brought;
+  const { done, removed_files, in_use, failed, both, away, to_make_again, open_in_copy, open_anew } = brought;
   const n = done.length;
   const changed_together =
     n && both.length ? { names: both.slice(0, MOST_NAMED), count: both.length } : undefined;
@@ -130,6 +130,7 @@ function broughtText(brought: BroughtBack): string {
     in_use && inUseText(in_use),
     ...notBroughtLines(failed),
     awayText(away),
+    to_make_again && tf('work_copy_make_again', { files: fileNames(to_make_again) }),
     open_in_copy &&
       tf('work_copy_still_open', {
         programs: inOwnDirection(open_in_copy.programs.join(', ')),
