@@ -112,7 +112,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const taken = listed('both').filter(isTaken);
   const left = listed('both').filter((change) => !isTaken(change));
   const away = listed('away');
-  const who = { agentId: whose.agent, ownerId: whose.owner };
+  const who = { agentId: whose.agent, ownerId: whose.owner, conversationId: whose.conversation };
   // if the app was killed during the last attempt, its restore point has the folder from before
   const earlier = copy.bringing && !taken.length && (await allPoints()).find(({ run_id }) => run_id === run);
   const { id: point = '' } =
@@ -262,9 +262,15 @@ async function writtenMeanwhile(wanted: CopyChange[], { copy, folder }: Bringing
 
 async function removeOne({ whose, run, folder, point }: Bringing, change: CopyChange): Promise<Discarded> {
   // recorded before the file is deleted, in case the app is killed: without the record, a later restore would believe
-  // that the owner deleted the file. As in `bringOne`, the change is noted as an agent's, but without a conversation
+  // that the owner deleted the file
   const files = [await removalOf(change, { folder, point })];
-  await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', run_id: run, files });
+  await noteChanges({
+    folder,
+    owner_id: whose.owner,
+    conversation_id: whose.conversation,
+    run_id: run,
+    files,
+  });
   const target = join(folder, change.rel);
   const discarded = await discard(target);
   await sawWrite(target);
@@ -318,14 +324,14 @@ async function bringOne(
     for (const path of [source, target]) await foldJournals(path);
     digest = (await versionAt(source)) ?? '';
   }
-  const who = { owner_id: whose.owner, conversation_id: '', run_id: run };
+  const who = { owner_id: whose.owner, conversation_id: whose.conversation, run_id: run };
   const row = { ...who, agent_id: whose.agent, answer: log.BROUGHT };
   const isNew = change.list === 'bring' && change.inFolder === undefined;
   const renamed = isOne || former?.stays ? undefined : former?.removal;
   if (isNew) {
     await makeFoldersLike(copy.path, folder, dirname(change.rel), former && dirname(former.removal.rel));
     // noted as an agent's change: the file keeps its old time, by which a later restore would take it for the owner's
-    // own file. The conversation isn't named, because its changes are listed where it made them: in the copy
+    // own file
     const state = await stateNow(source);
     const now = state && !isOne && state.size <= LARGEST_BACKUP ? { ...state, digest } : state;
     const files: FileChange[] = [{ rel: change.rel.replaceAll('/', sep), was: null, now }];

@@ -16,7 +16,7 @@ import { hasSameContent } from './changed-lines.ts';
 import { copiesFolder } from './copies-folder.ts';
 import { uncoveredPart } from './coverage.ts';
 import { isDatabase } from './databases.ts';
-import type { Whose, WorkCopy } from './place-record.ts';
+import { broughtFrom, noPlace, type Whose, type WorkCopy } from './place-record.ts';
 import { allPoints, readPoint, type Checkpoint } from './point-store.ts';
 import { checkoutMark } from './repository-marks.ts';
 import { changedSettings } from './repository-settings.ts';
@@ -102,7 +102,8 @@ export async function changedOutside(
   const points = await allPoints();
   const latest = points.find((point) => point.folder === folder && point.covered);
   const saved = latest && (await readPoint(latest.id));
-  const isWanted = (change: Change) => change.conversation === conversation;
+  const isBrought = broughtFrom({ ...noPlace(), folder, copy });
+  const isWanted = (change: Change) => change.conversation === conversation && !isBrought(change);
   const changes = await allChanges(copy.at, points);
   const files = await notBack(changes, isWanted, { points, nameOf: namesByLinks(folder, saved?.links) });
   const names = [...repositories].map((path) => join(basename(dirname(path)), basename(path)));

@@ -6,7 +6,7 @@ import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import * as log from './activity-log.ts';
 import { inClosedCopies } from './copies-folder.ts';
-import type { Whose } from './place-record.ts';
+import { broughtFrom, noPlace, placeOf, type Whose } from './place-record.ts';
 import { changedSettings } from './repository-settings.ts';
 import {
   changesSince,
@@ -165,9 +165,10 @@ async function allChanged(whose: Whose): Promise<{ changed: ChangedFile[]; undon
   }
   const isSaved = await savedBeside(whose);
   const isInClosedCopy = inClosedCopies();
+  const isInOpenCopyToo = broughtFrom((whose.conversation && placeOf(whose)) || noPlace());
   const changed = [...filed.values()]
     .flatMap((file) => [file, ...allBeneath(file)])
-    .filter((file) => !isInClosedCopy(file.place) && !isSaved(file));
+    .filter((file) => !isInClosedCopy(file.place) && !isInOpenCopyToo(file) && !isSaved(file));
   const undone = [...takenBack].flatMap(([place, { file }]) => (filed.has(place) ? [] : file));
   return { changed, undone };
 }
@@ -199,11 +200,11 @@ async function savedBeside({ owner }: Whose): Promise<(file: ChangedFile) => boo
   return ({ place, at }) => all.has(`${place} ${at}`);
 }
 
-/** Whether a conversation's agent has done something, or the run of a trigger if there is no conversation. */
-const isOf = (
+/** Whether a conversation's agent has done something, or a certain run if no conversation is given. */
+export const isOf = (
   { conversation, run }: Whose,
   doer: { conversation_id?: string; run_id?: string | undefined },
-) => doer.conversation_id === conversation && (conversation !== '' || doer.run_id === run);
+) => (conversation ? doer.conversation_id === conversation : doer.run_id === run);
 
 async function writes(whose: Whose): Promise<Change[]> {
   const rows = await log.newestRows(

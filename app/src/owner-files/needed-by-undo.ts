@@ -3,7 +3,7 @@ import { basename, dirname, extname, join } from 'node:path';
 import { pathBelow } from '../foundation/real-path.ts';
 import { isBinaryFile } from '../foundation/text-file.ts';
 import { deletedByAgents, movedFromUnsaved, versionOf } from './agents-changes.ts';
-import { type ChangedFile, changedFiles, isAsLeft, isState } from './changed-files.ts';
+import { type ChangedFile, changedFiles, isAsLeft, isOf, isState } from './changed-files.ts';
 import { isSince, survey } from './folder-survey.ts';
 import { sameContentAmong } from './moved-files.ts';
 import { neededFiles, type Change } from './needed-files.ts';
@@ -44,12 +44,10 @@ export async function isNeeded(file: ToUndo, whose: Whose, former?: ChangedFile)
     (isTaken ? taken : staying).push({ does, present: place, saved: before });
   }
   const earlier = (await allPoints()).filter(
-    ({ at_ms, conversation_id, folder, only }) =>
-      at_ms <= file.at && conversation_id === whose.conversation && pathBelow(folder, file.place) && !only,
+    (point) =>
+      point.at_ms <= file.at && isOf(whose, point) && pathBelow(point.folder, file.place) && !point.only,
   );
-  // runs that triggers start have no conversation: only the newest of these points is of the same run
-  const first = earlier.at(whose.conversation ? -1 : 0);
-  const target = await restorable(first?.id ?? '');
+  const target = await restorable(earlier.at(-1)?.id ?? '');
   const isSaved = !('reason' in target);
   if (isSaved) staying.push(...(await changesBeside(target, [file, ...others])));
   const known = isSaved ? target : { folder: dirname(file.place), point: { id: '', at_ms: 0, reason: '' } };

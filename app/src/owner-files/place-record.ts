@@ -1,6 +1,7 @@
 /** `workspaces.json`: where each conversation works, and the folders that owners chose lately. */
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
+import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { setPrivateCopies } from '../permissions/private-copies.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
@@ -83,6 +84,16 @@ export function placeOf(whose: Whose): WorkPlace | undefined {
 /** The folder in which the agent works: the private copy while one is open. */
 export function workingFolder(place: WorkPlace | undefined): string {
   return place?.copy?.path ?? place?.folder ?? '';
+}
+
+/**
+ * Returns a test: whether a change in the folder was brought from the private copy that is open, which has the same
+ * change. `at` is the time of the file's latest change.
+ */
+export function broughtFrom({ folder, copy }: WorkPlace): (change: { place: string; at: number }) => boolean {
+  const brought = new Map(Object.entries(copy?.brought ?? {}));
+  return ({ place, at }) =>
+    brought.size > 0 && at <= (brought.get(pathBelow(folder, place).replaceAll(sep, '/'))?.at ?? 0);
 }
 
 /** `change` edits the record as it is on disk now. If `change` throws, nothing is written. */

@@ -30,6 +30,7 @@ import { followHome } from '../settings/moved-home.ts';
 import { openSettings } from '../settings/settings-record.ts';
 import * as log from './activity-log.ts';
 import { bringBack } from './bring-back.ts';
+import { changes } from './conversation-changes.ts';
 import * as writing from './owners-write.ts';
 import { changePlaces, openWorkPlaces, placeKey, placeOf } from './place-record.ts';
 import { clearUnfinishedCopies, closeCopy, copyState, openCopy, reconnectCopies } from './private-copy.ts';
@@ -369,6 +370,28 @@ test('undoing one file that was brought moves it back, or asks if it may be all 
     expect(await undoBrought(name)).toEqual({ ok: false, reason: 'needed' });
   expect(Object.keys(readFolder(folder)).sort()).toEqual(['list', 'notes', 'offer.txt', 'year.csv']);
   expect((await log.list()).filter(({ undone_at }) => undone_at)).toHaveLength(1);
+});
+
+test('what was brought is listed among the conversation’s changes once the copy is closed, and can be undone there', async () => {
+  const saved = { list: 'rye', plan: 'for Monday', gone: 'old', mine: 'rye' };
+  const { folder, at } = await makePlace(saved);
+  const { path } = await openCopy(talk);
+  const listed = async () => (await changes(talk)).files.map(({ name, status }) => `${name} ${status}`);
+  fillFolder(path, { list: 'rye, oat' });
+  rmSync(join(path, 'gone'));
+  renameSync(join(path, 'plan'), join(path, 'old plan'));
+  await bringBack(talk);
+  expect(await listed()).toEqual([]); // while the copy is open, its own changes are listed
+  fillFolder(path, { list: 'rye, oat, spelt' });
+  await bringBack(talk);
+  fillFolder(path, { mine: 'thrown away' });
+  expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'recycled' });
+  rmSync(path, { recursive: true, force: true });
+  fillFolder(folder, { mine: 'by the owner' });
+  expect(await listed()).toEqual(['gone deleted', 'list changed', 'old plan added', 'plan deleted']);
+  for (const name of ['list', 'gone', 'old plan'])
+    expect(await undo(talk, at(name))).toMatchObject({ ok: true });
+  expect([await listed(), readFolder(folder)]).toEqual([[], { ...saved, mine: 'by the owner' }]);
 });
 
 test('a picture that the copy has renamed stays also under the name by which the owner’s page calls it', async () => {

@@ -269,7 +269,9 @@ export async function undoRow(id: string, { force = false } = {}): Promise<WorkU
   const whose = { owner: owner_id, agent: agent_id, conversation: conversation_id, run: run_id };
   if (undo_id) return takeBackRows(whose, undo_id, force);
   if (row.answer === log.BROUGHT && run_id) {
-    const answer = await undo(whose, row.resolved_path || row.saved_path, { force });
+    // only what was brought together: while the copy is open, the conversation's changes are those in the copy
+    const together = { ...whose, conversation: '' };
+    const answer = await undo(together, row.resolved_path || row.saved_path, { force });
     if (answer.ok && !('restored' in answer)) await log.noteUndone(id, row.saved_path);
     return answer;
   }
