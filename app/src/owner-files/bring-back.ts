@@ -237,8 +237,9 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], brin
   // files that the folder doesn't have yet can always be brought, since they overwrite nothing
   const all = new Set(needed.flatMap(({ rel, does }) => (does === 'recreate' ? [] : rel)));
   // the agent may have deleted files because it had packed or joined them in one that stays out
-  const mayHoldOthers = ({ rel, inCopy }: CopyChange) =>
-    inCopy === undefined ? Promise.resolve(false) : isBinaryFile(join(copy.path, rel));
+  const known = new Set([undefined, ...Object.values(copy.start)]);
+  const mayHoldOthers = async ({ rel, inCopy }: CopyChange) =>
+    !known.has(inCopy) && (await isBinaryFile(join(copy.path, rel)));
   if (!(await anyOf(staying, mayHoldOthers))) return all;
   const brought = new Set(wanted.map(({ inCopy }) => inCopy));
   for (const { rel, inCopy, inFolder } of wanted)

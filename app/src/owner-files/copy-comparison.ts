@@ -85,6 +85,8 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   const isOnDiskAway = repositoryAmong(disksAway({ folder, disks }));
   const isAway = (rel: string) => isFolderAway || Boolean(isOnDiskAway(asPath(rel)));
   const changes: CopyChange[] = [];
+  /** The last common versions of the files that are at their old places neither in the copy nor in the folder. */
+  const goneFromBoth: Version[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {
     const inCopy = present.get(rel);
     if (isEmptyFolder(rel)) {
@@ -102,6 +104,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
       continue;
     }
     const inFolder = await versionAt(join(folder, rel));
+    if (inFolder === undefined && inCopy === undefined) goneFromBoth.push(start.get(rel));
     if (inFolder === inCopy && inCopy !== '') continue;
     if (await isSameInside(join(copy.path, rel), join(folder, rel))) continue;
     // a file in the place of a link isn't brought either: it would be written over the file to which the link leads
@@ -114,6 +117,13 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
           ? 'remove'
           : 'bring';
     changes.push({ rel, list, inCopy, inFolder, start: start.get(rel) });
+  }
+  // if the owner has renamed or deleted a file that was moved in the copy, it would be there twice, or again
+  for (const version of goneFromBoth) {
+    const moved = changes.find(
+      ({ list, inCopy, inFolder }) => list === 'bring' && !inFolder && inCopy === version,
+    );
+    if (moved && version !== EMPTY_FILE) moved.list = 'both';
   }
   // a file that was only moved in the copy takes along what the owner has changed in it
   for (const change of movedAmong(changes).keys())

@@ -513,6 +513,20 @@ test('a letter that was moved in the copy takes along what the owner has added i
   expect(await copyState(talk)).toMatchObject({ bring: [], remove: [], both: [] });
 });
 
+test('a photo that the copy has moved waits if the owner has renamed or deleted it, and comes if the owner takes it', async () => {
+  const photos = { 'new/1.jpg': '\0a', 'new/2.jpg': '\0b', 'new/3.jpg': '\0c' };
+  const { folder, at } = await makePlace({ ...photos, old: 'old' });
+  const { path } = await openCopy(talk);
+  renameSync(join(path, 'new'), join(path, 'trip'));
+  rmSync(join(path, 'old'));
+  renameSync(at('new/2.jpg'), at('new/oven.jpg'));
+  rmSync(at('new/3.jpg'));
+  expect(await bringBack(talk)).toMatchObject({ failed: [], both: ['trip/2.jpg', 'trip/3.jpg'] });
+  expect(readFolder(folder)).toEqual({ 'trip/1.jpg': '\0a', 'new/oven.jpg': '\0b' });
+  expect(await bringBack(talk, { take: ['trip/2.jpg'] })).toMatchObject({ done: ['trip/2.jpg'] });
+  expect(await copyState(talk)).toMatchObject({ ...nothing, both: ['trip/3.jpg'] });
+});
+
 test('pages that the copy has numbered anew stay where a page of the owner’s keeps one of them out', async () => {
   const { folder } = await makePlace({ 1: 'cover', 2: 'prices', 3: 'recipes', 4: 'hours' });
   const { path } = await openCopy(talk);
