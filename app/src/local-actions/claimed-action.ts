@@ -454,11 +454,11 @@ const stillOpen = (programs: Map<string, string[]>): InUse => ({
   count: programs.size,
 });
 
-/** Tells the agent which programs need a restart, since only then do they write to the new files. */
+/** Tells the agent which programs need a restart, since only then do they know the new files. */
 const cutOffFrom = (programs: Map<string, string[]>) => ({
   files: [...programs.keys()].slice(0, MOST_UNSAVED),
   programs: [...new Set([...programs.values()].flat())],
-  note: 'These programs still have the earlier files open, which the command has deleted, replaced or moved. What they write is in none of the present files, or fails, so it will be missing. Restart those that you have started yourself, and tell the owner about the others.',
+  note: 'These programs still have the earlier versions of these files open, which the command has changed, deleted, replaced or moved. What they write will be missing, or replaces what the command has written. Restart those that you have started yourself. Ask the owner to close the files in the others without saving, and to open them again.',
 });
 
 async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {

@@ -528,6 +528,34 @@ test.runIf(hasPython && process.platform === 'linux').each([
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'an agent learns which program has a document open into which its command has written',
+  async () => {
+    const { folder, at } = await makePlace({
+      wages: '100',
+      '.~lock.wages#': '',
+      list: 'rye',
+      'books.LCK': '',
+      books: '1',
+    });
+    startAside('exec sleep 60 3<> wages 4<> list 5<> books.LCK', folder);
+    const learned = async (command: string) => {
+      const end = await beforeStep(folder, origin, {
+        kind: 'run_command',
+        agent_id: 'maya',
+        place: [folder],
+      });
+      execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+      return Object.fromEntries(await cutOffPrograms(origin).finally(end));
+    };
+    expect(await learned('cat wages')).toEqual({});
+    expect(await learned('echo 2000 > wages; echo 20 >> books; echo oat >> list')).toEqual({
+      [at('wages')]: ['sleep'],
+      [at('books')]: ['sleep'],
+    });
+  },
+);
+
 const waysBack = [
   ['restore', 'rm shop.db*'],
   ['undo', 'rm shop.db*'],

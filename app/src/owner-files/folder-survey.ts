@@ -24,10 +24,10 @@ const RECYCLE_BIN = /^(\.Trash(es|-\d+)?|Trash)$/;
 /** The system's own folder at the top of a disk. */
 const SYSTEMS_OWN = 'lost+found';
 /**
- * Lock files, which show that somebody has the file beside them open. If they were restored, the owner couldn't open
- * that file.
+ * Lock files, which show that somebody has the file open whose name they contain. If they were restored, the owner
+ * couldn't open that file.
  */
-export const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
+export const SIGN_OF_USE = /^(?:\.~lock\.(.+)#|~\$(.+)|\.#(.+)|(.+)\.(?:lck|laccdb))$/i;
 /** The names that some disks give to a deleted file until all programs have closed it. */
 const DELETED = /^\.(fuse_hidden|nfs)[\da-f]+$/;
 
@@ -84,6 +84,8 @@ export interface FolderSurvey {
   emptyFolders: string[];
   /** Folders that the app may not read, such as those of a database server with a system account of its own. */
   closed: string[];
+  /** Documents that somebody has open, according to the lock files beside them. Some of these files may be missing. */
+  locked: string[];
   /** Folders that a tool can make again. Nothing in them is listed. */
   remade: string[];
 }
@@ -191,6 +193,7 @@ export async function survey(
     folders: [],
     emptyFolders: [],
     closed: [],
+    locked: [],
     remade: [],
   };
   const walk = {
@@ -276,7 +279,9 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
 
   let kept = entries.length;
   for (const name of names('others')) {
-    if (DELETED.test(name) || (!isHistory && SIGN_OF_USE.test(name))) continue;
+    const [isLock, ...locks] = (!isHistory && SIGN_OF_USE.exec(name)) || [];
+    if (isLock) found.locked.push(join(rel, locks.join('')));
+    if (isLock || DELETED.test(name)) continue;
     found.complete &&= found.files.length + found.history.length <= walk.mostFiles;
     if (!found.complete) return [];
     const path = join(rel, name);

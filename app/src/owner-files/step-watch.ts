@@ -21,6 +21,7 @@ import {
   programsOfAgents,
   agentsStillUse,
   othersAreIn,
+  ownersWriters,
   seePrograms,
   writersOfDeleted,
   writtenSoFar,
@@ -370,25 +371,31 @@ export const catchUpIn = (folder: string) =>
  * Finds the files that programs have open although a command of this conversation has just deleted or replaced them,
  * with the programs' names. What these programs write from now on is in none of the present files. Databases that were
  * moved count too: SQLite refuses to write to them or, in WAL mode, goes on writing to the "-wal" file, which has to lie
- * beside the database.
+ * beside the database. So do documents into which the command has written: their programs would save the earlier text
+ * over that.
  */
 export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise<Map<string, string[]>> {
   const places: string[] = [];
+  const documents: string[] = [];
   let since = Infinity;
-  for (const { folder, held, running } of watched.values()) {
+  for (const { folder, files, held, locked, running } of watched.values()) {
     const own = [...running].filter((step) => step.conversation_id === conversation_id);
     since = Math.min(since, ...own.map(({ beganAt }) => beganAt));
     for (const [rel, path] of own.length ? held : [])
       if (await isApart(join(folder, rel), path)) places.push(join(folder, rel));
+    for (const rel of own.length ? locked : [])
+      if (!isSameState(await stateNow(join(folder, rel)), files.get(rel) ?? null))
+        documents.push(join(folder, rel));
   }
-  if (!places.length) return new Map();
+  const changed = await ownersWriters(documents);
+  if (!places.length) return changed;
   // gives programs their own files back where the command has only put copies in place, as `sed -i` does
   await catchUp(conversation_id);
   const cutOff = await writersOfDeleted(places);
   for (const { place, programs } of await writersOfMoved(since))
     if ((await isDatabase(place)) && !((await usesWal(place)) && lookAt(place + NEW_ROWS)))
       cutOff.set(place, programs);
-  return cutOff;
+  return new Map([...changed, ...cutOff]);
 }
 
 /** The files that somebody has saved while a command of this conversation ran, and that it has overwritten or deleted. */
@@ -552,6 +559,7 @@ async function compareAfterKill(stored: Stored) {
     touchedAt: new Map(),
     sharedFiles: [],
     disks: disksBelow(rest.folder),
+    locked: [],
     kept: new Map(kept),
     saved: new Map(saved),
     held: new Map(held),
@@ -601,7 +609,7 @@ async function isAway({ folder, itself }: Pick<Watched, 'folder' | 'itself'>): P
 async function listFolder(folder: string): Promise<Watched> {
   const seenAt = Date.now();
   const found = await survey(folder, { entersHistory: false });
-  const { files, links, remade, repositories } = found;
+  const { files, links, locked, remade, repositories } = found;
   const marks = await marksOf(folder, found);
   return {
     folder,
@@ -613,6 +621,7 @@ async function listFolder(folder: string): Promise<Watched> {
     journals: await journalsAmong(folder, files),
     sharedFiles: sharedAmong(files),
     disks: disksBelow(folder),
+    locked,
     remade,
     repositories,
     links: targetsOf(links),
@@ -710,7 +719,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const marks = await marksOf(it.folder, found);
   const changedMarks = found.complete ? await marksChanged(it, marks, found) : [];
   const madeMarks = changedMarks.filter(([rel]) => !isSwapped(rel));
-  const { remade, repositories } = found;
+  const { locked, remade, repositories } = found;
   const touchedAt = touchedAmong(found.files);
   const changedAt = new Map(found.files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
   changes = changes.map(({ was, now, ...change }) => ({
@@ -723,7 +732,7 @@ async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   const sharedFiles = sharedAmong(found.files);
   const journals = await journalsAmong(it.folder, found.files, it.journals);
   Object.assign(it, { files, links, furtherNames, marks, seenAt, touchedAt, journals, sharedFiles, disks });
-  Object.assign(it, { remade, repositories, folders: found.folders.map(({ rel }) => rel) });
+  Object.assign(it, { locked, remade, repositories, folders: found.folders.map(({ rel }) => rel) });
   await noteNextChanges(placesOf(it));
   const renamed = await movedByPrograms(it, changes);
   const unlinked = await unlinkedAmong(it, changes, renamed, cutOff);

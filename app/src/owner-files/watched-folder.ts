@@ -111,6 +111,8 @@ export interface Watched {
   sharedFiles: string[];
   /** Maps the folders at which disks were mounted inside this one to texts that identify the disks. */
   disks: Map<string, string>;
+  /** Documents that somebody has open; see `FolderSurvey`. */
+  locked: string[];
   /** Folders that are skipped, because a tool can make them again. */
   remade: string[];
   repositories: string[];
