@@ -15,6 +15,7 @@ import {
   isOutOfReach,
   realFolder,
 } from './deleted-folder.ts';
+import { completePoint } from './completed-points.ts';
 import { repositoryAmong, TIME_TOLERANCE_MS } from './folder-survey.ts';
 import { lostToAgents } from './agents-changes.ts';
 import { allPoints, readPoint, type Checkpoint } from './point-store.ts';
@@ -34,6 +35,9 @@ export interface Restorable {
 
 export async function restorable(id: string): Promise<Restorable | RestoreRefusal> {
   await catchUp(); // a running command's restore point may still be getting files
+  await completePoint(id).catch((failure: Error) =>
+    console.error(`a restore point may lack files that later ones have: ${failure.message}`),
+  );
   const point = await readPoint(id);
   if (!point) return { ok: false, reason: 'no_such_point' };
   if (!point.covered || !point.manifest) return { ok: false, reason: 'not_covered', skipped: point.skipped };

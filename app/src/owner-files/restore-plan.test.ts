@@ -251,6 +251,23 @@ test('what a command names is saved before it begins, although the folder has no
   expect(beginnings()).toEqual(Object.values(large));
 });
 
+test('a restore to the first of several tasks brings back what all have changed, also if only later points have it', async () => {
+  const saved = { list: 'films', film: 'FILM'.repeat(500), scan: 'SCAN'.repeat(500) };
+  const { folder } = await setUp(saved);
+  vi.mocked(statfs).mockResolvedValue({ bavail: 10_000, bsize: 1 } as StatsFs); // too little room for two of the files
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  for (const name of Object.keys(saved)) {
+    const end = await beforeStep(folder, { ...origin, run_id: name }, { ...request, place: [folder] });
+    fillFolder(folder, { [name]: 'by Maya' });
+    await end?.();
+    vi.mocked(statfs).mockReset();
+  }
+  const restored = await restore((await list()).at(-1)!.id);
+  expect(restored).toMatchObject({ ok: true, came_back: 3 });
+  expect(restored).not.toHaveProperty('lost');
+  expect(readFolder(folder)).toEqual(saved);
+});
+
 test('films that the owner adds between two commands are saved while the second runs, but none that it has written into', async () => {
   const { at, agentRuns, newest } = await setUp({ list: 'films' });
   await agentRuns(() => fillFolder(at(''), { list: 'by Maya' }));
