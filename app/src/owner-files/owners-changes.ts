@@ -43,6 +43,8 @@ interface Change {
   beside: boolean;
   /** The owner restored the file or undid a change to it. */
   isBack: boolean;
+  /** A restore brought back a version from after the restore point `since`. */
+  isLater?: boolean;
   /** Set if the owner undid a change to this file by itself. */
   undone?: FileChange['undone'] | undefined;
   /** The file was deleted or replaced while a program had it open; see `FileChange`. */
@@ -161,14 +163,15 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
   for (const step of steps) {
-    const { folder: place, at, beside = false, files } = step;
+    const { folder: place, at, beside = false, restored = 0, files } = step;
     /** The changes at the old places of files that the program may have moved, by the ids of the files themselves. */
     const left = new Map(files.map((file) => [file.was?.id, file]));
     for (const { rel, was, now, earlier, ...how } of files) {
       const from = now?.ctimeMs && !was ? left.get(now.id) : undefined;
       const copy = from && isSameState(from.was, now) ? from.earlier : undefined;
       const versions = { was: { state: was, copy: earlier }, now: { state: now, copy } };
-      note(join(place, rel), { at, ...versions, beside, isBack: isByOwner(step), ...how });
+      const back = { isBack: isByOwner(step), isLater: restored > since };
+      note(join(place, rel), { at, ...versions, beside, ...back, ...how });
     }
   }
   // a write in the same millisecond came before the restore point, since agents wait until that is taken
@@ -308,7 +311,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       version.state !== null ? versionAmong(known, version) : left.state === null ? left : undefined;
     const all = inOrder(place);
     const count = found ? await countUntilCutOff(all, place, found.ctimeMs) : 0;
-    for (const { was, now, beside, isBack, undone, wasOpen, rest, held, wasWritten } of all.slice(
+    for (const { was, now, beside, isBack, isLater, undone, wasOpen, rest, held, wasWritten } of all.slice(
       0,
       count || Infinity,
     )) {
@@ -323,13 +326,13 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         (await deletionBefore(was));
       if (isBack) {
         gone = { copy: '', isSure: false };
-        if (!before) replaced.push(was);
+        if (!before) replaced.push({ ...was, yours: isUnknown(was) ? undefined : 'yes' });
         const isKnown = await versionAmong(known, now);
         const same = isKnown ?? (await versionAmong(replaced, now));
         isMixed = isKnown ? known.indexOf(isKnown) >= firstMixed : same?.isMixed === true;
         // The file is back in a version from before the restore point, or in one to which a program wrote after the file
         // was deleted. If the owner has undone this one change, a restore of others doesn't take that back.
-        const isOwners = undone || (before?.deleted && now.state);
+        const isOwners = undone || isLater || (before?.deleted && now.state);
         left =
           isKnown ??
           (same

@@ -17,6 +17,7 @@ import { record } from './activity-log.ts';
 import { uncoveredPart } from './coverage.ts';
 import { keepForAnswer } from './lasting-points.ts';
 import type { Course } from './put-back.ts';
+import { readPoint } from './point-store.ts';
 import { preview, restore } from './restore-points.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 
@@ -44,7 +45,8 @@ export const cutRestores = leftovers<CutRestore>('restore', async (begun) => {
     if (isSameState(now, change.now)) files.push({ ...change, now });
   }
   // otherwise the files that were already restored would count as the owner's own work
-  if (files.length) await noteChanges({ folder, owner_id, files });
+  const { at_ms: restored = 0 } = (await readPoint(id)) ?? {};
+  if (files.length) await noteChanges({ folder, owner_id, restored, files });
   await restoreForOwner(id, confirmed, owner_id, undo);
 });
 

@@ -117,7 +117,8 @@ async function putBackFiles(
   async function noteTouched() {
     const fresh = touched.slice(countNoted);
     [countNoted, notedAt] = [touched.length, Date.now()];
-    if (fresh.length) await noteChanges({ folder, owner_id: point.owner_id, files: fresh });
+    const who = { owner_id: point.owner_id, restored: point.at_ms };
+    if (fresh.length) await noteChanges({ folder, ...who, files: fresh });
   }
   const done = { restored: 0, came_back: 0, recycled: 0 };
   const removed: string[] = [];

@@ -115,6 +115,29 @@ test("the owner's own work is marked, and a restore touches only what was confir
   expect(undoing.filter(({ yours }) => yours)).toEqual([]);
 });
 
+test('what the owner wrote between two restore points stays theirs after a restore to the later one, or its undo', async () => {
+  const { folder, agentRuns, planOf, newest } = await setUp({ text: 'Monday\n', agents: 'old' });
+  await agentRuns(() => fillFolder(folder, { agents: 'by Maya' }));
+  const first = await newest();
+  const owners = { text: 'Monday\nTuesday\n', mine: 'Tuesday\n' };
+  fillFolder(folder, owners);
+  await agentRuns(() => fillFolder(folder, { agents: 'by Maya again' }));
+  const second = await newest();
+  const theirs = async () => (await planOf(first)).flatMap(({ rel, yours }) => (yours ? [rel] : []));
+  const later = { text: 'Monday\nTuesday\nThursday\n', mine: 'Tuesday\nThursday\n' };
+  fillFolder(folder, later);
+  expect(await theirs()).toEqual(['mine', 'text']);
+  const restored = await restore(second);
+  expect(readFolder(folder)).toEqual({ agents: 'by Maya', ...owners });
+  expect(await theirs()).toEqual(['mine', 'text']);
+  await restore(('undo_point' in restored && restored.undo_point) || '');
+  expect(readFolder(folder)).toMatchObject(later);
+  expect(await theirs()).toEqual(['mine', 'text']);
+  await restore(first);
+  expect(readFolder(folder)).toEqual({ text: 'Monday\n', agents: 'old' });
+  expect(await theirs()).toEqual([]);
+});
+
 test('what the owner ticks comes back as saved, also if an agent has put an equal file in its place', async () => {
   const { folder, at, agentRuns, planOf, newest } = await setUp({ page: 'old' });
   await agentRuns(() => {});

@@ -124,6 +124,11 @@ export interface StepChanges {
   run_id?: string | undefined;
   /** The id of the newest restore point from before the changes; missing in older records, and if there is none. */
   point?: string | undefined;
+  /**
+   * Set if a restore made these changes: the time, in milliseconds since 1970, from which the files are that came back.
+   * Missing in older records.
+   */
+  restored?: number;
   /** Somebody else than the agent may have made some of these changes. */
   beside?: true;
   /** The folder had too many files to compare all of them. */
