@@ -138,6 +138,7 @@ async function saveAndWatch(
     run_id: origin.run_id,
     goesOn: goes_on,
     worksElsewhere,
+    worksInCopy: worksElsewhere && !isOther,
     needsOneName: needsOneName(command, cwd),
     bringsOthersWork: kind === 'control_session' || callsSynchronizer(command, cwd),
   };
@@ -148,9 +149,8 @@ async function saveAndWatch(
     const isOlder = point && point.at_ms < beganAt && (point.covered || !point.uncovered?.more);
     // not of a folder of which the program works in a copy: the owner works there all the time, and `watchStep` keeps
     // copies of the changed files in any case
-    const isOriginal = worksElsewhere && !isOther;
     const isWorked =
-      isOlder && !isOriginal && (hasMore || (await includesOthersWork(folder, files, point.at_ms)));
+      isOlder && !who.worksInCopy && (hasMore || (await includesOthersWork(folder, files, point.at_ms)));
     return isWorked ? save(true) : undefined;
   });
 }

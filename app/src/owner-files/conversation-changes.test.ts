@@ -1666,6 +1666,19 @@ test('what a command in a private copy changes in the folder itself is listed, a
   expect(readFolder(folder)).toEqual(before);
 });
 
+test('what the owner renames in the folder while an agent works in a copy stays the owner’s', async () => {
+  const payslips = { 'Adler/May': 'May 100', 'Adler/Jun': 'Jun 100' };
+  const { folder, at, computer } = await makePlace(payslips);
+  const { path } = await openCopy(talk);
+  await agentRuns(path, () => renameSync(at('Adler'), at('Adler Bakery')));
+  await agentRuns(path, () => renameSync(at('Adler Bakery/May'), at('Adler Bakery/5')));
+  renameSync(at('Adler Bakery'), computer.at('Adler Bakery'));
+  await agentRuns(path, () => {});
+  expect(await listed()).toEqual([]);
+  expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'recycled' });
+  expect(readFolder(folder)).toEqual({});
+});
+
 test('what an agent does in the folder is its own work, also while another works in a copy', async () => {
   const { folder } = await makePlace({ page: 'old', orders: 'Ben' });
   const { path } = await openCopy(talk);

@@ -144,6 +144,7 @@ export async function watchStep(
     | 'needsOneName'
     | 'bringsOthersWork'
     | 'worksElsewhere'
+    | 'worksInCopy'
   >,
   point?: { id: string; at_ms: number; isNew?: boolean },
   saveAgain?: (younger: Found) => Promise<{ id: string } | undefined>,

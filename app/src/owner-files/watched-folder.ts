@@ -52,6 +52,8 @@ export interface Step {
    * It may do so by a path in the settings there.
    */
   worksElsewhere?: boolean;
+  /** The command works in a private copy of this folder. */
+  worksInCopy?: boolean;
   /**
    * The files in this folder that programs in the background had open at the last checks, if the command
    * `worksElsewhere`.

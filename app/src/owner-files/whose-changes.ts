@@ -238,7 +238,7 @@ export async function noteFor(
  * programs have changed may have changes of the command too, and so may a file that it has overwritten since.
  */
 export async function ownersMeanwhile(
-  { worksElsewhere, isInBackground, saving, opened = [] }: Step,
+  { worksElsewhere, worksInCopy, isInBackground, saving, opened = [] }: Step,
   { folder, missedEnd }: Watched,
   changes: FileChange[],
   { saved, served }: { saved: string[]; served: Served },
@@ -251,12 +251,15 @@ export async function ownersMeanwhile(
     ...saved.map((rel) => join(folder, rel)),
     ...((await saving?.among(places)) ?? []),
   ]);
+  // a script in the copy may change the folder's files by their full paths, but hardly gives them other names
+  const renamed = new Set(worksInCopy ? renamesAmong(changes).flat() : []);
   const owners = new Set<FileChange>();
   for (const change of changes) {
     const place = join(folder, change.rel);
     const isOwners = isInBackground
       ? !its.has(place)
-      : theirs.has(place) && !change.wasSaved && !(await isDatabase(besideJournal(place) || place));
+      : renamed.has(change.rel) ||
+        (theirs.has(place) && !change.wasSaved && !(await isDatabase(besideJournal(place) || place)));
     if (isOwners) owners.add(change);
   }
   return owners;
