@@ -125,6 +125,30 @@ test('without a work folder of its own, a conversation shows how much of the com
   await app.text('#work-folder').toBe('The whole computer');
 });
 
+test('who archives or rewinds a conversation learns what stays of the agent’s work on files', async () => {
+  const app = await openApp({ env: { QV_DESKTOP_COPIES: makeFolder() } });
+  const { page } = app;
+  await giveBenAFolder(app);
+  await pickFromPlaceMenu(app, 'Work in a separate copy');
+  await app.text('.work-copy-mark').toBe('copy');
+  await write(app, '#work 0.25');
+  await answered(app);
+  await page.locator('#btn-conversations').click();
+  await page.locator('#conv-panel .conv-item.active').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Archive' }).click();
+  const notice = page.locator('#notice-bar');
+  await expect
+    .poll(() => notice.innerText())
+    .toMatch(/^Conversation archived\. 4 files are ready to be brought to the folder/);
+  await notice.getByRole('button', { name: 'Undo' }).click();
+
+  await page.locator('#conv-panel .conv-item').first().click();
+  const message = page.locator('.msg.user', { hasText: '#work' });
+  await message.hover();
+  await message.locator('.msg-rewind').click();
+  await expect.poll(() => notice.innerText()).toMatch(/hidden\. Files stay as the agent left them\./);
+});
+
 test('a private copy is worked in and brought back; what changed in both places only when it is ticked', async () => {
   const app = await openApp({ env: { QV_DESKTOP_COPIES: makeFolder() } });
   const { page } = app;

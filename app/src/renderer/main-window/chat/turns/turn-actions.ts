@@ -6,6 +6,7 @@ import { route } from '../../../../shared/platform-path.ts';
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { textOf } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { once } from '../../../shared/under-way.ts';
 import { businesses, qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { orFound } from '../../../shared/unanswered.ts';
@@ -50,6 +51,8 @@ interface TakenBack {
   name?: string;
   /** The business of the conversation. The messages can be restored only while this business is open. */
   business: string;
+  /** Whether the agent has changed files in this conversation. They stay so, and the next answer may change them again. */
+  hasFiles: Promise<boolean>;
 }
 
 /** Views in which messages are being hidden now. Another view has to wait, as only one notice can offer a restore. */
@@ -94,7 +97,7 @@ export async function rewindFrom(view: ChatView, row: MessageRow) {
   const done = await rewindTo(view, row);
   if (!done) return;
   if (row.message.content) giveBack(row.message.content);
-  offerRestore(view, done);
+  void offerRestore(view, done);
 }
 
 export async function retryAnswer(view: ChatView, answer: MessageRow) {
@@ -103,7 +106,7 @@ export async function retryAnswer(view: ChatView, answer: MessageRow) {
   const done = await rewindTo(view, { place: answer.place, message: question });
   if (!done) return;
   const sent = shows(view, done) && (await view.send(question.content, `again ${done.messageId}`)).ok;
-  offerRestore(view, done, sent ? { title: () => t('retry_done') } : {});
+  await offerRestore(view, done, sent ? { title: () => t('retry_done') } : {});
 }
 
 const hideTurnNotice = () => hideNotice('turns');
@@ -135,6 +138,7 @@ async function rewindTo(
     hidden: Number(answer.hidden) || 0,
     name,
     business,
+    hasFiles: hasChangedFiles(agentId, conversationId),
   };
   if (shows(view, done)) await view.reopen();
   return done;
@@ -159,10 +163,16 @@ function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMes
   );
 }
 
+async function hasChangedFiles(agentId: string, conversationId: string): Promise<boolean> {
+  const changes = await qv2.workChanges(agentId, conversationId).catch(() => null);
+  return !!changes && 'files' in changes && changes.files.length > 0;
+}
+
 /** Offers to restore the hidden messages whenever their conversation is open: they can't be restored elsewhere. */
-function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
+async function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
   if (!done.rewindId) return;
   const { hidden, name } = done;
+  const hasFiles = await done.hasFiles;
   const { title = () => (hidden === 1 ? t('rewind_done_one') : tf('rewind_done', { n: hidden })) } = instead;
   tell({
     body: () => t('rewind_done_hint'),
@@ -173,7 +183,10 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
     isHere: () =>
       businesses.selected === done.business && (!!name || place.conversationId === done.conversationId),
     ...instead,
-    title: () => [name && inOwnDirection(name), textOf(title)].filter(Boolean).join(': '),
+    title: () =>
+      [name && `${inOwnDirection(name)}:`, textOf(title), hasFiles && t('rewind_files_stay')]
+        .filter(Boolean)
+        .join(' '),
   });
   isWayBack = true;
 }

@@ -11,6 +11,7 @@ import { adviceText, awayText, elsewhereText, fileNames, inUseText } from '../..
 import { localize } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
+import { readyText } from '../../../words/working-copy.ts';
 import { showNotice } from '../../ground/layout/index.ts';
 import { isOpen, openPlaceKeys, place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
@@ -73,7 +74,7 @@ function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
   const { bring, remove, both, away, other, left_out } = state;
   const n = bring.length + remove.length;
   const facts: HTMLElement[] = [];
-  if (n) facts.push(el('p', '', () => (n === 1 ? t('work_copy_ready_one') : tf('work_copy_ready', { n }))));
+  if (n) facts.push(el('p', '', () => readyText(n)));
   else if (!hasWork(state) && !other.length && !left_out)
     facts.push(el('p', '', () => t('work_copy_nothing')));
   if (both.length) {
