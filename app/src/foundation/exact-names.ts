@@ -20,7 +20,7 @@ import {
   utimesSync as setTimesAt,
   writeFileSync as writeFileAt,
 } from 'node:fs';
-import type { MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
+import type { Dirent, MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
 import * as files from 'node:fs/promises';
 import { inItsTurn } from './in-turns.ts';
 import { throughKept } from './kept-disks.ts';
@@ -30,6 +30,7 @@ export { constants } from 'node:fs';
 export interface Entry {
   name: string;
   isFolder: boolean;
+  isLink: boolean;
 }
 
 const REPLACED = '\uFFFD';
@@ -83,10 +84,14 @@ export function percentEncoded(name: string): string {
 export async function entriesOf(folder: string): Promise<Entry[]> {
   const path = onDisk(folder);
   const entries = await files.readdir(path, { withFileTypes: true });
-  const plain = entries.map((entry) => ({ name: entry.name, isFolder: entry.isDirectory() }));
+  const kindOf = (entry: Pick<Dirent, 'isDirectory' | 'isSymbolicLink'>) => ({
+    isFolder: entry.isDirectory(),
+    isLink: entry.isSymbolicLink(),
+  });
+  const plain = entries.map((entry) => ({ name: entry.name, ...kindOf(entry) }));
   if (!plain.some(({ name }) => name.includes(REPLACED))) return plain;
   const exact = await files.readdir(path, { withFileTypes: true, encoding: 'buffer' });
-  return exact.map((entry) => ({ name: nameOf(entry.name), isFolder: entry.isDirectory() }));
+  return exact.map((entry) => ({ name: nameOf(entry.name), ...kindOf(entry) }));
 }
 
 /** The link's target as it is written in the link. */

@@ -5,7 +5,7 @@
  */
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { entriesOf, existsSync, lookAt, readlink } from '../foundation/exact-names.ts';
+import { entriesOf, existsSync, readlink } from '../foundation/exact-names.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
 import { quotedTexts } from '../foundation/quoted-texts.ts';
 import { realPath } from '../foundation/real-path.ts';
@@ -56,9 +56,11 @@ async function allNamed(): Promise<Named[]> {
       [home],
       commands.flatMap(({ command }) => scriptTargets(command)),
     ),
-    ...[...shown, ...(await filesIn(placesIn([home], STARTED_ALONE)))].filter((path) => STARTER.test(path)),
+    ...[...shown, ...(await filesIn(placesIn([home], STARTED_ALONE)))].flatMap(({ path }) =>
+      STARTER.test(path) ? path : [],
+    ),
   ];
-  const links = shown.filter((path) => lookAt(path)?.isSymbolicLink());
+  const links = shown.flatMap(({ path, isLink }) => (isLink ? path : []));
   return [
     ...commands.flatMap(({ line, command }) => namedIn(command, home, `crontab: ${line}`)),
     ...files.flatMap((file) => namedIn(scriptText(file, ''), home, file)),
@@ -68,10 +70,12 @@ async function allNamed(): Promise<Named[]> {
   ];
 }
 
-async function filesIn(folders: string[]): Promise<string[]> {
+async function filesIn(folders: string[]) {
   const all = folders.map(async (folder) => {
     const entries = await entriesOf(folder).catch(() => []);
-    return entries.flatMap(({ name, isFolder }) => (isFolder ? [] : join(folder, name)));
+    return entries.flatMap(({ name, isFolder, isLink }) =>
+      isFolder ? [] : { path: join(folder, name), isLink },
+    );
   });
   return (await Promise.all(all)).flat();
 }
