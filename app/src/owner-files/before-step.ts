@@ -11,6 +11,7 @@ import { loadPolicy } from '../permissions/policy-file.ts';
 import { holdsProtectedPlace, protectionOf } from '../permissions/protected-places.ts';
 import { commitsAround } from '../permissions/repositories-around.ts';
 import { loadConfig } from '../settings/settings-record.ts';
+import { DAY_MS } from '../shared/durations.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { MOST_NAMED, type Uncovered } from '../shared/records/restore.ts';
@@ -19,7 +20,7 @@ import { includesOthersWork } from './agents-changes.ts';
 import { realFolder } from './deleted-folder.ts';
 import { saveNamed } from './named-by-command.ts';
 import { needsOneName } from './open-files.ts';
-import { noteChanged } from './point-store.ts';
+import { allPoints, noteChanged } from './point-store.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { foldersInSettings } from './settings-paths.ts';
 import { watchStep } from './step-watch.ts';
@@ -50,7 +51,10 @@ export async function beforeStep(changedFolder: string, origin: ActionOrigin, re
   ]);
   const saved: string[] = [];
   const until = performance.now() + LONGEST_WAIT_MS;
-  for (const { path, isNamed } of others) {
+  // the restore point that was just taken may show that the work folder has too many files
+  const isLarge = folder && (await isTooLarge(folder));
+  const further = isLarge ? (await foldersToSave(changedFolder, origin, request)).others : others;
+  for (const { path, isNamed } of further) {
     // a folder inside a saved one is saved with it. If the outer one was too large to be saved, it isn't in `saved`, so
     // at least those folders in it are saved that the command names
     if (saved.length >= MOST_OTHERS || saved.some((outer) => isWithin(path, outer))) continue;
@@ -83,8 +87,10 @@ export async function uncoveredBefore(
   origin: ActionOrigin,
   request: PolicyRequest,
 ): Promise<Uncovered | undefined> {
-  const { folder, original, others } = await foldersToSave(changedFolder, origin, request);
-  const found = [folder && (await uncoveredBy(folder, origin))];
+  const { folder, large, original, others } = await foldersToSave(changedFolder, origin, request);
+  const found = [
+    large ? { names: [], count: 0, more: true as const } : folder && (await uncoveredBy(folder, origin)),
+  ];
   const paths = others.map(({ path }) => path);
   const outermost = paths.filter(
     (other, index) => !paths.slice(0, index).some((one) => isWithin(other, one)),
@@ -102,12 +108,23 @@ export async function uncoveredBefore(
 
 /**
  * The real paths of the folders of which restore points are taken before an action, as far as they have room for them.
- * `folder` and `original` are empty if there are none.
+ * `folder` and `original` are empty if there are none. `large` is a work folder with too many files to be compared: only
+ * the folders below it in which the action's program works are saved then.
  */
 export async function foldersToSave(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
-  const folder = await realFolder(workFolderFor(changedFolder, request.place));
+  const found = await realFolder(workFolderFor(changedFolder, request.place));
+  const [folder, large] = found && (await isTooLarge(found)) ? ['', found] : [found, ''];
   const original = await originalFolder(origin, request);
-  return { folder, original, others: await otherFolders(changedFolder, [folder, original], request) };
+  const others = await otherFolders(changedFolder, [folder, original], request, large);
+  return { folder, large, original, others };
+}
+
+/** Whether a work folder had too many files when its latest restore point was taken. After a day, another one is taken. */
+async function isTooLarge(folder: string): Promise<boolean> {
+  const latest = (await allPoints()).find(
+    (point) => point.folder === folder && !point.only && !point.is_other,
+  );
+  return latest?.excluded_complete === false && Date.now() - latest.at_ms < DAY_MS;
 }
 
 async function saveAndWatch(
@@ -130,7 +147,7 @@ async function saveAndWatch(
   }
   const point = await save();
   if (point && !PROGRAM_KINDS.has(kind)) await noteChanged([point.id]);
-  if (!PROGRAM_KINDS.has(kind) || (isOther && (!point || point.uncovered?.more))) return undefined;
+  if (!PROGRAM_KINDS.has(kind) || point?.uncovered?.more || (isOther && !point)) return undefined;
   const { owner_id = '' } = loadConfig();
   const who = {
     owner_id,
@@ -192,17 +209,20 @@ async function saveAndWatchElsewhere(
  * writes, then those that are only named in settings (`isNamed`), in both the outer ones first. `saved` are the folders
  * that are saved in any case.
  */
-async function otherFolders(changedFolder: string, saved: string[], request: PolicyRequest) {
+async function otherFolders(changedFolder: string, saved: string[], request: PolicyRequest, large: string) {
   const { kind, command, cwd = changedFolder, access: rights, place } = request;
   if (!PROGRAM_KINDS.has(kind) || rights === 'read') return [];
-  const startedIn = command === undefined ? [changedFolder] : []; // a command line may only read there
+  // a command line may only read there
+  const startedIn = command === undefined || (large && mayWrite(request)) ? [changedFolder] : [];
   const worksIn = [...startedIn, ...foldersChangedIn({ ...request, cwd })];
   const found = new Map<string, { path: string; isNamed: boolean }>();
   async function add(paths: string[], isNamed: boolean) {
     for (const path of paths) {
-      const inWorkFolder = await realFolder(workFolderFor(path, place));
+      const around = await realFolder(workFolderFor(path, place));
+      const inWorkFolder = around && !(await isTooLarge(around)) ? around : '';
       const folder = inWorkFolder || (await realFolder(path.replace(IN_REPOSITORY, '')));
       if (!folder || found.has(folder) || saved.some((outer) => outer && isWithin(folder, outer))) continue;
+      if (await isTooLarge(folder)) continue;
       // a repository isn't saved file by file: a restore would lose commits on which the owner's later ones build, see
       // `lost-refs.ts`
       const commits = !inWorkFolder && commitsAround(folder);

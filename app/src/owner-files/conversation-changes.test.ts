@@ -1328,6 +1328,19 @@ test('of another folder with more files than a restore point holds, the one that
   expect(readFolder(join(archive, 'old'))).toEqual({ a: 'a' });
 });
 
+test('of a work folder with too many files to compare, the folders in which a command works are saved', async () => {
+  const letters = { 'June/a': 'Dear', 'June/b': 'Dear', 'July/c': 'Dear' };
+  const many = Object.fromEntries(Array.from({ length: 50_000 }, (_, index) => [`Archive/${index}`, '']));
+  const { folder } = await makePlace({ ...letters, ...many });
+  for (const command of ['sed -i s/Dear/Hello/ June/a', 'cd July && rm c']) {
+    const inner = (await pointsOfRun(folder, command)).filter((point) => point.folder !== folder);
+    expect(inner).toHaveLength(1);
+    expect(await listed()).toHaveLength(1);
+    expect(await restore(inner[0]!.id)).toMatchObject({ ok: true, came_back: 1 });
+  }
+  expect(readFolder(folder)).toMatchObject(letters);
+});
+
 test('invoices that an agent moved in from another folder stay until that folder is restored', async () => {
   const { computer, folder } = await makePlace({ 'old.pdf': 'old' });
   const downloads = fillFolder(computer.at('Downloads'), { 'june.pdf': 'june' });

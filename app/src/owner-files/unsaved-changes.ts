@@ -123,12 +123,17 @@ async function watchFiles(changedFolder: string, origin: ActionOrigin, request: 
   if (!(await list(home, 0, 'before'))) return void (await drop());
   const worksIn = foldersChangedIn({ cwd: changedFolder, ...request }).map(realPath);
   const copies = await copyHomeFiles(home, worksIn, lists);
-  const { folder, original, others } = await foldersToSave(changedFolder, origin, request);
+  const { folder, large, original, others } = await foldersToSave(changedFolder, origin, request);
   const linked = await placesBehind(join(lists, 'before-0.links')).catch((failure: Error) => {
     console.error(`where the links in the home folder lead was not found: ${failure.message}`);
     return [];
   });
-  const outside = await placesOutside(home, [folder, original, ...others.map(({ path }) => path), ...linked]);
+  const outside = await placesOutside(home, [
+    folder || large,
+    original,
+    ...others.map(({ path }) => path),
+    ...linked,
+  ]);
   const places = [home, ...outside];
   const areListed = await Promise.all(places.map((place, at) => at === 0 || list(place, at, 'before')));
   const written = writtenSoFar(); // not awaited, since the command needn't wait for it
