@@ -150,10 +150,12 @@ export async function spareRoom(folder: string, already = 0): Promise<number> {
 }
 
 /**
- * How many more bytes copies may take if all earlier copies stay and `MOST_WRITTEN` bytes are left for the next one.
+ * How many more bytes copies may take, if `MOST_WRITTEN` bytes are left for the next one. However much earlier copies take,
+ * half of `spareRoom` counts as free: old ones soon make way, so that the latest work isn't the one without a copy.
  */
 export async function roomForMore(folder: string, already: number): Promise<number> {
-  return (await spareRoom(folder, already)) - already - MOST_WRITTEN;
+  const most = await spareRoom(folder, already);
+  return Math.max(most - already, most / 2) - MOST_WRITTEN;
 }
 
 async function roomFor(pieces: Piece[], found: Found, { from, into, isHeld }: Storing) {

@@ -109,6 +109,27 @@ test('what an agent wrote over comes back also after the owner has worked beside
   expect(readFolder(folder)).toMatchObject({ letter: 'Dear, as agreed' });
 });
 
+test('the film that an agent has deleted last comes back, also if earlier ones have taken all the room', async () => {
+  const films = ['first', 'second', 'third', 'fourth'];
+  const others = ['one more', 'and another'];
+  const { folder, at } = await makePlace(
+    Object.fromEntries([...films, ...others].map((name) => [name, name])),
+  );
+  [...others, ...films.toReversed()].forEach((name, index) =>
+    truncateSync(at(name), 200 * 1024 ** 2 + index),
+  );
+  vi.mocked(statfs).mockResolvedValue({ bavail: 9500, bsize: 1024 ** 2 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  for (const run_id of films) {
+    const request = { kind: 'run_command', agent_id: 'maya', place: [folder] } as const;
+    const end = await beforeStep(folder, { ...origin, run_id }, request);
+    rmSync(at(run_id));
+    await end?.();
+  }
+  expect(await restore((await list())[0]!.id)).toMatchObject({ ok: true, came_back: 1 });
+  expect(existsSync(at('fourth'))).toBe(true);
+});
+
 test('films that an agent deleted are not pushed out by copies of those that are still there', async () => {
   const films = ['first', 'second', 'third', 'fourth'];
   const { folder, at } = await makePlace(Object.fromEntries(films.map((name) => [name, name])));
