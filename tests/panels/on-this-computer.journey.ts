@@ -134,7 +134,7 @@ test('a restore says before and after that an agent still works in the folder', 
   await running;
 });
 
-test('what agents have left running is named at quitting, at “Read-only” and before a restore, and can be stopped', async () => {
+test('what agents have left running is named at quitting, at “Read-only”, at a pause and before a restore, and can be stopped', async () => {
   const { app, folder, points, ask } = await openWork({ 'Inbox/scan.txt': 'scan', 'Filed/': '' });
   const command = 'while sleep 0.1; do mv Inbox/* Filed; done 2> /dev/null';
   await ask('run_command', { cwd: folder, command, background: true });
@@ -151,6 +151,13 @@ test('what agents have left running is named at quitting, at “Read-only” and
   await app.page.locator('#mode-popover [data-mode=read_only]').click();
   await words(question).toMatch(/Read-only[^]*still running and can change files: while sleep[^]*python3 -m/);
   await question.getByRole('button', { name: 'Close' }).click();
+
+  await openAgent(app, 'agent-maya');
+  await app.page.locator('#btn-agent-card').click();
+  await app.page.locator('.drawer-agent-actions').getByRole('button', { name: 'Pause' }).click();
+  await words(question).toMatch(/Pause[^]*still running and can change files: while [^,]*$/);
+  await question.getByRole('button', { name: 'Close' }).click();
+  await app.page.locator('.drawer-agent-actions').getByRole('button', { name: 'Activate' }).click();
 
   await goToPanel(app, 'btn-activity');
   await points.locator('.restore-button').first().click();

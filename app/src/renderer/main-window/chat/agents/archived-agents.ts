@@ -10,6 +10,7 @@ import { destinations, isDialogOpen, openPanel, VIEW_REFRESH } from '../../groun
 import { moveTo, place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { archiveRow, loadIntoChat } from '../conversations/index.ts';
+import { offerToStop } from '../work-place/index.ts';
 import { isManager } from './agent-names.ts';
 import { formDialog } from './form-dialog.ts';
 import { firstAgentId, loadSidebar } from './roster.ts';
@@ -39,6 +40,7 @@ export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name
     async () => {
       await own.updateAgent(id, { status: 'archived' });
       dialog.close();
+      void offerToStop('archive_agent', [id]);
       if (here()) await dropAgent(id);
     },
   );

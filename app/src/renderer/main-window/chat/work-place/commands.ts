@@ -9,7 +9,8 @@ import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside } from '../run/index.ts';
 
-export interface Command extends Required<CommandOutput>, Pick<BackgroundCommand, 'outlives_app'> {}
+export interface Command
+  extends Required<CommandOutput>, Partial<Pick<BackgroundCommand, 'outlives_app' | 'agent_id'>> {}
 
 const MOST = { commands: 30, characters: 60_000 };
 
@@ -91,7 +92,7 @@ export async function readBackgroundCommands() {
   const listed = new Set(rows.map(({ id }) => id));
   for (const { id, outlives_app } of commands.values())
     if (outlives_app && !listed.has(id)) commands.delete(id);
-  for (const { output, running, agent_id: _, cwd: __, started_at: ___, ...command } of rows) {
+  for (const { output, running, cwd: _, started_at: __, ...command } of rows) {
     const { text = output, conversation_id = '' } = commands.get(command.id) ?? {};
     keep({ ...command, text, background: true, ended: !running, conversation_id });
   }

@@ -6,12 +6,13 @@ import { sidePane } from '../../ground/layout/index.ts';
 import { startCommandStrip } from './command-strip.ts';
 import { startCommandsPane } from './commands-pane.ts';
 import { startCommands } from './commands.ts';
+import { startOfferingToStop } from './offer-to-stop.ts';
 import { startPlaceChips } from './place-chips.ts';
 import { startPlace } from './place.ts';
-import { startReadOnlyChoice } from './read-only-choice.ts';
 import { startSurroundings } from './surroundings.ts';
 import { startViewedPage } from './viewed-page.ts';
 
+export { offerToStop } from './offer-to-stop.ts';
 export { openChanges } from './open-changes.ts';
 export { openPlaceMenu } from './place-menu.ts';
 export { refresh as refreshWorkPlace } from './place.ts';
@@ -27,7 +28,7 @@ export function startWorkPlace({ openRunningWork }: { openRunningWork(): unknown
   startPlaceChips();
   startCommandStrip();
   startCommandsPane();
-  startReadOnlyChoice();
+  startOfferingToStop();
   startSurroundings();
   $('btn-work').onclick = () =>
     wholeWork.open((it) => (sidePane.shows('work') ? sidePane.hide() : it.openWork()));

@@ -7,6 +7,7 @@ import { t, tf } from '../../../../words/lookup.ts';
 import { stateOfVisit, onPlace, stillHere } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { sayAside } from '../../run/index.ts';
+import { offerToStop } from '../../work-place/index.ts';
 
 const picking = stateOfVisit('business', () => ({ ids: new Set<string>(), isSending: false }));
 
@@ -95,6 +96,7 @@ async function setStatus(status: 'paused' | 'active') {
   const failed = outcomes.filter((outcome) => outcome.status === 'rejected').length;
   const words = status === 'paused' ? 'pause_selected_failed' : 'activate_selected_failed';
   if (failed) sayAside(() => tf(words, { failed, total: sent.length }));
+  if (status === 'paused') void offerToStop('pause', sent);
   if (!here()) return;
   renderBulkBar();
   await reloadRoster();

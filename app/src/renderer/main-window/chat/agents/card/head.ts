@@ -7,6 +7,7 @@ import { roleLabel } from '../../../../words/role-label.ts';
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { localize } from '../../../../words/bound-texts.ts';
 import { t } from '../../../../words/lookup.ts';
+import { offerToStop } from '../../work-place/index.ts';
 import { agentFace } from '../agent-face.ts';
 import { isManagerRecord } from '../agent-names.ts';
 import { openAgentArchive, requestArchiveAgent } from '../archived-agents.ts';
@@ -61,6 +62,7 @@ function runControl(agent: Agent, badge: HTMLElement) {
     agent.status = status;
     paint();
     void loadSidebar({ quiet: true });
+    if (isPaused()) void offerToStop('pause', [agent.id]);
   }
 
   paint();
