@@ -117,6 +117,8 @@ test("a restore names each file first, leaves the owner's own work, and can be u
   const undoPoints = points.filter({ hasText: 'Before your restore' });
   await expect.poll(() => undoPoints.count()).toBe(4);
   await undoPoints.nth(1).locator('.restore-button').click();
+  await words(question).toMatch(/Files you may still need: 1[^]*invoice\.md/);
+  await question.getByRole('checkbox', { name: 'invoice.md' }).check();
   await question.getByRole('button', { name: 'Restore now' }).click();
   await expect.poll(() => readFolder(folder)).toEqual(worked);
 });

@@ -51,7 +51,7 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
     const isUndo = id !== point.id;
     async function previewWith(kept: string[]): Promise<RestorePreview | RestoreRefusal> {
       const answer = await qv2.checkpointPreview(id, kept);
-      return answer.ok && isUndo ? { ...answer, files: answer.files.map(stayingIfNewer) } : answer;
+      return answer.ok ? { ...answer, files: answer.files.map(stayingIfNewer) } : answer;
     }
     const preview = await previewWith([]);
     if (!preview.ok) return refuse(preview);
