@@ -269,25 +269,42 @@ test.runIf(process.platform === 'linux')(
 );
 
 test.runIf(process.platform === 'linux')(
-  'what a command has moved since the owner saved it comes back if the command deletes it or moves the next scan over it',
+  'what the owner saves comes back if a command moves it first, or if the owner’s next scan has its name by then',
   async () => {
     const place = await makePlace({ list: 'bread\n', 'inbox/old': 'old', 'filed/old': 'old' });
     const { folder, at } = place;
     const command = `
-      touch ../waits; until [ -e ../go ]; do [ -e ../file ] && mv inbox/* filed && rm ../file; sleep 0.05; done
-      mv list done; sleep 0.3; rm filed/letter done`;
+      touch ../waits; until [ -e ../go ]; do for work in 'mv inbox/* filed' 'rm inbox/*'; do
+        [ -e "../$work" ] && eval "$work" && rm "../$work"; done; sleep 0.05
+      done; mv list done; sleep 0.3; rm filed/letter done`;
     async function save(saved: () => string[]) {
-      fillFolder(folder, { 'inbox/letter': 'new', 'inbox/scan.pdf': 'first', list: 'bread\nrolls\n' });
+      const agentRuns = async (work: string) => {
+        fillFolder(folder, { [`../${work}`]: '' });
+        await expect.poll(() => existsSync(at(`../${work}`))).toBe(false);
+      };
+      const scan = async (text: string) => {
+        fillFolder(folder, { 'inbox/scan.pdf': text });
+        await expect.poll(saved).toContain(join('inbox', 'scan.pdf'));
+      };
+      fillFolder(folder, { 'inbox/letter': 'new', list: 'bread\nrolls' });
+      await scan('first');
       await expect.poll(saved).toHaveLength(3);
-      fillFolder(folder, { '../file': '' });
-      await expect.poll(saved).toContain(join('filed', 'scan.pdf'));
-      fillFolder(folder, { 'inbox/scan.pdf': 'second' });
-      await expect.poll(saved).toContain(join('inbox', 'scan.pdf'));
-      fillFolder(folder, { '../file': '' });
+      renameSync(at('list'), at('list~')); // as Vim saves
+      fillFolder(folder, { list: 'bread\nrolls\n' });
+      await sleep(200); // until the app has noticed it
+      for (const text of ['second', 'third']) {
+        await agentRuns('mv inbox/* filed');
+        await expect.poll(saved).not.toContain(join('inbox', 'scan.pdf'));
+        await scan(text);
+      }
+      rmSync(at('list~'));
+      await agentRuns('rm inbox/*');
+      await sleep(200);
+      fillFolder(folder, { 'inbox/scan.pdf': 'fourth' });
     }
-    const [letter, scan, first] = ['letter', 'scan.pdf', 'scan (2).pdf'].map((name) => join('filed', name));
-    await saveDuring(command, place, save, [letter!, first!, scan!, 'list']);
-    expect(overwritten.sort()).toEqual([at('done'), at(letter!), at(first!)]);
+    const lost = ['filed/letter', 'filed/scan (2).pdf', 'inbox/scan (2).pdf'];
+    await saveDuring(command, place, save, [...lost, 'filed/scan.pdf', 'inbox/scan.pdf', 'list'].sort());
+    expect(overwritten.sort()).toEqual(['done', ...lost].map(at));
     const [point] = await list();
     const plan = await preview(point!.id);
     const chosen = plan.ok ? plan.files.filter(({ yours }) => !yours) : [];
@@ -296,6 +313,8 @@ test.runIf(process.platform === 'linux')(
       list: 'bread\n',
       done: 'bread\nrolls\n',
       'inbox/old': 'old',
+      'inbox/scan.pdf': 'fourth',
+      'inbox/scan (2).pdf': 'third',
       'filed/old': 'old',
       'filed/letter': 'new',
       'filed/scan.pdf': 'second',

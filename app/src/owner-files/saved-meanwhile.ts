@@ -81,6 +81,8 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
   const latest = new Map<string, Latest>();
   /** The files in `latest` that aren't copied yet. */
   const waiting = new Set<string>();
+  /** Copies of files that have been deleted while agents' programs ran. */
+  const deleted = new WeakSet<Saved>();
   /** The changed files as they were when last looked at. */
   const seen = new Map<string, Stats>();
   const copiesUncounted = sharesBlocks(it.folder);
@@ -127,7 +129,9 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
       if (!found) {
         seen.delete(rel);
         waiting.delete(rel);
+        const saved = it.saved.get(rel);
         if (haveRested(at)) await forget(rel);
+        else if (saved) deleted.add(saved);
         continue;
       }
       seen.set(rel, found);
@@ -162,16 +166,25 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
       return { from, to, at, found, ...known };
     });
     for (const { from, to, at, found, saved, theirs, before } of moved) {
-      const replaced = it.saved.get(to);
       // programs also save a file by moving the new version over the old one, but write that in the same folder
-      const isOther = dirname(from) !== dirname(to) && !haveRested(at);
-      if (replaced && isOther) it.saved.set(freeName(to), replaced);
-      else if (replaced) await drop(it, replaced);
-      it.saved.set(to, saved);
+      await makeWay(to, dirname(from) !== dirname(to) && !haveRested(at));
+      if (isTemporary(to)) await drop(it, saved);
+      else it.saved.set(to, saved);
       latest.set(to, theirs);
       seen.set(to, isSameState(saved.state, found) ? found : before);
     }
     if (moved.length) noteSaved();
+  }
+
+  /**
+   * Another file gets the name `rel`. If an agent's program has deleted or `replaced` the one that has a copy, that one
+   * can come back under a free name.
+   */
+  async function makeWay(rel: string, replaced = false) {
+    const saved = it.saved.get(rel);
+    if (!saved || !(replaced || deleted.has(saved))) return forget(rel);
+    it.saved.delete(rel);
+    it.saved.set(freeName(rel), saved);
   }
 
   function freeName(rel: string): string {
@@ -201,12 +214,14 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
     if (next < Infinity) resting = setTimeout(() => void judge(), next - Date.now()).unref();
   }
 
+  const isTemporary = (rel: string) => !it.files.has(rel) && TEMPORARY.test(basename(rel));
+
   function isWanted(rel: string, found: Stats): boolean {
     return (
       found.isFile() &&
       found.blocks > 0 &&
       !SIGN_OF_USE.test(basename(rel)) &&
-      (found.birthtimeMs < began || it.files.has(rel) || !TEMPORARY.test(basename(rel))) &&
+      (found.birthtimeMs < began || !isTemporary(rel)) &&
       !isSameState(it.files.get(rel) ?? null, found) &&
       !isSameState(it.written.get(rel) ?? null, found)
     );
@@ -241,8 +256,8 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
     if (!point || besideJournal(rel)) return;
     const state = { size: found.size, mtimeMs: found.mtimeMs, id: idOfFile(found) };
     if (await isDatabase(path)) {
-      if (it.saved.get(rel)?.state?.id === state.id) return;
-      await forget(rel);
+      if (it.saved.get(rel)?.path === '') return;
+      await makeWay(rel);
       it.saved.set(rel, { state, path: '' });
       return noteSaved();
     }
@@ -261,7 +276,7 @@ export function keepSaved(it: Watched, noteSaved: () => void): Keeping {
       );
     }
     if (!isKept || lookAt(path)?.ctimeMs !== found.ctimeMs) return drop(it, saved);
-    await forget(rel);
+    await makeWay(rel);
     it.saved.set(rel, saved);
     noteSaved();
   }
