@@ -279,17 +279,47 @@ test.runIf(process.getuid?.() === 0)(
 );
 
 test.runIf(process.getuid?.() === 0)(
-  'a web server can still write to its files after a command has put new ones in their places',
+  'a web server can still write to its files and folders after a command has put new ones in their places',
   async () => {
-    const { computer, folder, at } = await makePlace({ orders: 'bread\n', visits: '1\n', prices: 'old' });
+    const files = {
+      orders: 'bread\n',
+      visits: '1\n',
+      log: 'a\n',
+      prices: 'old',
+      'cache/page': 'old',
+      'own/a': 'a',
+    };
+    const { computer, folder, at } = await makePlace(files);
     chmodSync(computer.at(''), 0o755);
     chownSync(at('orders'), 33, 33);
+    for (const [name, mode] of [
+      ['log', 0o664],
+      ['cache', 0o2775],
+    ] as const) {
+      chownSync(at(name), 0, 33);
+      chmodSync(at(name), mode);
+    }
     await giveAttributes(at('visits'), { [ACCESS_LIST]: listWith({ accounts: [33], groups: [] }, 0o644) });
-    await agentCalls(folder, 'for name in *; do echo cake | cat $name - > new; mv new $name; done');
-    expect(await listed()).toEqual(['changed orders', 'changed prices', 'changed visits']);
-    execFileSync('sh', ['-c', 'echo rolls >> orders; echo 2 >> visits'], { cwd: folder, uid: 33, gid: 33 });
-    expect(readFolder(folder)).toMatchObject({ orders: 'bread\ncake\nrolls\n', visits: '1\ncake\n2\n' });
-    expect(statSync(at('prices')).uid).toBe(0);
+    const command = `for name in orders visits log prices; do echo cake | cat $name - > new; mv new $name; done
+      rm -r cache own; mkdir cache own`;
+    await agentCalls(folder, command);
+    expect(await listed()).toEqual([
+      'deleted cache/page',
+      'changed log',
+      'changed orders',
+      'deleted own/a',
+      'changed prices',
+      'changed visits',
+    ]);
+    const work = 'for name in orders visits log cache/page; do echo rolls >> $name; done';
+    execFileSync('sh', ['-c', work], { cwd: folder, uid: 33, gid: 33 });
+    expect(readFolder(folder)).toMatchObject({
+      orders: 'bread\ncake\nrolls\n',
+      visits: '1\ncake\nrolls\n',
+      log: 'a\ncake\nrolls\n',
+      'cache/page': 'rolls\n',
+    });
+    for (const name of ['prices', 'own']) expect(statSync(at(name)).mode & 0o022).toBe(0);
   },
 );
 
