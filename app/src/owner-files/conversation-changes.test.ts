@@ -278,6 +278,14 @@ test.runIf(process.getuid?.() === 0)(
   },
 );
 
+test('a script can still be run after a command has put a new one in its place', async () => {
+  const { folder, at } = await makePlace({ 'backup.sh': 'old', notes: 'old' });
+  chmodSync(at('backup.sh'), 0o755);
+  await agentCalls(folder, 'for name in *; do echo new > new; mv new $name; done');
+  expect(['backup.sh', 'notes'].map((name) => statSync(at(name)).mode & 0o111)).toEqual([0o111, 0]);
+  expect(await listed()).toEqual(['changed backup.sh', 'changed notes']);
+});
+
 test.runIf(process.getuid?.() === 0)(
   'a web server can still write to its files and folders after a command has put new ones in their places',
   async () => {

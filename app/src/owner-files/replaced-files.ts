@@ -1,10 +1,10 @@
 /**
- * A command that rebuilds a web server's database puts a file of this account in its place, and one that empties a cache
- * makes its folder anew: the web server can't write there any more. So what other accounts could write to is shared with
- * them again after a command that has replaced it.
+ * Many commands change a file by putting a new one in its place, or make a folder anew, and these only have the usual
+ * rights: cron can't run the backup script any more, and a web server can't write to its database or cache. So after the
+ * command, such files can be run again, and what other accounts could write to is shared with them again.
  */
 import { join } from 'node:path';
-import { lookAt } from '../foundation/exact-names.ts';
+import { chmod, lookAt } from '../foundation/exact-names.ts';
 import { ACCESS_LIST, attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { idOfFile } from '../foundation/file-facts.ts';
 import { bringBackFolder } from './folder-permissions.ts';
@@ -15,12 +15,13 @@ import type { Watched } from './watched-folder.ts';
 
 const GROUP_WRITES = 0o020;
 const EXECUTE = 0o111;
+const MODE = 0o7777;
 
 /**
  * Call this before a command, and the returned function after it: that gives the files and folders which were replaced
  * meanwhile the rights that they had when the restore point `id` was taken.
  */
-export function keepShared(it: Watched, id: string): () => Promise<void> {
+export function keepRights(it: Watched, id: string): () => Promise<void> {
   const { folder, files, marks } = it;
   const beganAt = Date.now();
   return async () => {
@@ -41,8 +42,11 @@ export function keepShared(it: Watched, id: string): () => Promise<void> {
       const owned = now.isDirectory()
         ? folders.get(rel)
         : saved && ownedAs(point, rel, { mode: saved.mode | (now.mode & EXECUTE) });
-      if (!owned || !(list || isShared(owned))) continue;
-      if (now.isDirectory()) await bringBackFolder({ point, folder }, rel);
+      if (!owned) continue;
+      if (!list && !isShared(owned)) {
+        const runs = owned.mode & (now.mode >> 2) & EXECUTE; // who may read the new file could run the old one
+        if (now.isFile() && (now.mode | runs) !== now.mode) await chmod(place, (now.mode | runs) & MODE);
+      } else if (now.isDirectory()) await bringBackFolder({ point, folder }, rel);
       else {
         const attributes = { ...present.get(place), ...(list && { [ACCESS_LIST]: list }) };
         if (list) await giveAttributes(place, attributes);

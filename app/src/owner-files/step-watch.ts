@@ -63,7 +63,7 @@ import {
 } from './open-files.ts';
 import { coverHeld } from './point-copies.ts';
 import { allPoints, holderOf, noteUnchanged, readPoint, savedCopy } from './point-store.ts';
-import { keepShared } from './replaced-files.ts';
+import { keepRights } from './replaced-files.ts';
 import { followSaving } from './saved-elsewhere.ts';
 import { endKeeping, forgetSaved, keepSaved, noteOverwritten, overwrittenIn } from './saved-meanwhile.ts';
 import { isSameState, stateNow, statesOf, withChangeTime, type FileChange } from './step-changes.ts';
@@ -159,7 +159,7 @@ export async function watchStep(
   const again = await saveAgain?.(younger);
   const it = watched.get(folder);
   if (again && it) await turns.take([folder], () => useToo(it, step, again.id, younger));
-  const shareAgain = it && keepShared(it, pointsOf(step)[0] ?? '');
+  const giveRights = it && keepRights(it, pointsOf(step)[0] ?? '');
   // an agent's query may leave files by which a web server can't write to its database any more
   const clear = () => clearLeftovers(watched.get(folder)?.sharedFiles.map((rel) => join(folder, rel)) ?? []);
   const visits = setInterval(() => {
@@ -188,7 +188,7 @@ export async function watchStep(
     );
     await turns.take([folder], () => end(folder, step));
     stopFollowing(step);
-    await shareAgain?.();
+    await giveRights?.();
   };
 }
 
