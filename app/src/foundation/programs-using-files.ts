@@ -411,6 +411,13 @@ export async function seePrograms(
 }
 
 /**
+ * The programs in `seen` that still run, with the files that their command lines name. A word that is no file counts as one
+ * in the working folder.
+ */
+export const namedByRunning = (seen: ProgramsSeen) =>
+  [...seen].flatMap(([pid, { named }]) => (isRunning(pid) ? { program: nameOf(pid), named } : []));
+
+/**
  * The `files` that an editor may have saved: a program in `seen` was started with the file, and has saved something
  * since `before`.
  */

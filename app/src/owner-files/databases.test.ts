@@ -556,6 +556,20 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'an agent learns which web server no longer finds its pages, since it has moved their folder',
+  async () => {
+    const { folder, at } = await makePlace({ 'site/index.html': 'Hello', 'other/a': '' });
+    startAside('exec sh -c "while sleep .1; do cat $0/index.html; done" "$PWD"', at('site'));
+    startAside('exec sh -c "while sleep .1; do :; done" "$PWD"', at('other'));
+    await pause(3100); // a program that has just begun isn't seen
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync('mv', ['site', 'site-2027'], { cwd: folder });
+    expect([...(await cutOffPrograms(origin))]).toEqual([[at('site'), ['sh']]]);
+    await end?.();
+  },
+);
+
 const waysBack = [
   ['restore', 'rm shop.db*'],
   ['undo', 'rm shop.db*'],

@@ -18,6 +18,7 @@ import { processGroups } from '../foundation/process-tree.ts';
 import {
   agentsOpenFiles,
   haveAnyEnded,
+  namedByRunning,
   programsOfAgents,
   agentsStillUse,
   othersAreIn,
@@ -373,14 +374,22 @@ export const catchUpIn = (folder: string) =>
  * with the programs' names. What these programs write from now on is in none of the present files. Databases that were
  * moved count too: SQLite refuses to write to them or, in WAL mode, goes on writing to the "-wal" file, which has to lie
  * beside the database. So do documents into which the command has written: their programs would save the earlier text
- * over that.
+ * over that. So do folders with which, or in which, a program was started: a web server no longer finds its pages there.
  */
 export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise<Map<string, string[]>> {
   const places: string[] = [];
   const documents: string[] = [];
+  const gone = new Map<string, string[]>();
   let since = Infinity;
-  for (const { folder, files, held, locked, running } of watched.values()) {
+  for (const { folder, folders, files, held, locked, running } of watched.values()) {
     const own = [...running].filter((step) => step.conversation_id === conversation_id);
+    for (const { seen } of own)
+      for (const { program, named } of namedByRunning(await seen)) {
+        const [rel] = named.flatMap(
+          (place) => goneAbove(pathBelow(folder, place), { folder, folders }) || [],
+        );
+        if (rel) gone.set(join(folder, rel), [...(gone.get(join(folder, rel)) ?? []), program]);
+      }
     since = Math.min(since, ...own.map(({ beganAt }) => beganAt));
     for (const [rel, path] of own.length ? held : [])
       if (await isApart(join(folder, rel), path)) places.push(join(folder, rel));
@@ -388,7 +397,7 @@ export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise
       if (!isSameState(await stateNow(join(folder, rel)), files.get(rel) ?? null))
         documents.push(join(folder, rel));
   }
-  const changed = await ownersWriters(documents);
+  const changed = new Map([...gone, ...(await ownersWriters(documents))]);
   if (!places.length) return changed;
   // gives programs their own files back where the command has only put copies in place, as `sed -i` does
   await catchUp(conversation_id);
@@ -397,6 +406,14 @@ export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise
     if ((await isDatabase(place)) && !((await usesWal(place)) && lookAt(place + NEW_ROWS)))
       cutOff.set(place, programs);
   return new Map([...changed, ...cutOff]);
+}
+
+/** The outermost of the folders above a path, or at it, that was there at the last comparison and is gone; else "". */
+function goneAbove(rel: string, { folder, folders }: Pick<Watched, 'folder' | 'folders'>): string {
+  let gone = '';
+  for (let above = rel; above && above !== '.'; above = dirname(above))
+    if (folders.includes(above) && !isFolder(join(folder, above))) gone = above;
+  return gone;
 }
 
 /** The files that somebody has saved while a command of this conversation ran, and that it has overwritten or deleted. */
