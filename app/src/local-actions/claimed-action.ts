@@ -411,7 +411,7 @@ async function runIfWanted(claim: Claim, row: KindRow, permission: Permission, w
 const notUndoable = (paths: string[]) => ({
   files: paths.slice(0, MOST_UNSAVED),
   count: paths.length,
-  note: 'These files were changed or deleted while the command ran, and the app has no earlier version of them, so the owner cannot undo this. If the command did it, tell the owner.',
+  note: 'These files were changed or deleted while the command ran, and the app has no earlier version of them, so the owner cannot undo this. If the command did it, tell the owner. What begins with "pip:" or "npm:" is a package that other programs of the owner may need in just this version: install it again, and use an environment of your own for others.',
 });
 
 /** Tells the agent what no longer works, such as a nightly backup, since it has moved or deleted something. */

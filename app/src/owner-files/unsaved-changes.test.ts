@@ -73,6 +73,21 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test('packages that all programs share are named if a command removes or replaces them', async () => {
+  const { computer } = await makePlace();
+  const python = '.local/lib/python3.11/site-packages';
+  const node = '.npm-global/lib/node_modules';
+  computer.file('.npmrc', 'prefix=~/.npm-global\n');
+  for (const name of ['filmkit-1.0.dist-info', 'my_report-2.1.0.dist-info'])
+    computer.file(`${python}/${name}/RECORD`, '');
+  for (const name of ['deploy', '@shop/till'])
+    computer.file(`${node}/${name}/package.json`, '{"version":"1.2.0"}');
+  const find = await watch('pip install --user filmkit; npm i -g @shop/till');
+  renameSync(computer.at(`${python}/filmkit-1.0.dist-info`), computer.at(`${python}/filmkit-2.0.dist-info`));
+  computer.file(`${node}/@shop/till/package.json`, '{"version":"2.0.0"}');
+  expect(await find?.()).toEqual(['pip: filmkit 1.0', 'npm: @shop/till 1.2.0']);
+});
+
 test('scheduled commands that an agent’s list replaces are named', async () => {
   const { computer } = await makePlace();
   const list = computer.file('.list', '# nightly\n5 3 * * * backup.sh\n\n0 7 * * 1 report.sh\n');

@@ -26,6 +26,7 @@ import type { ActionOrigin } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { newestRows } from './activity-log.ts';
+import { watchPackages } from './account-packages.ts';
 import { backupFromCopy } from './backups.ts';
 import { foldersToSave, isOwnersWork, mayWrite } from './before-step.ts';
 import { copyHomeFiles } from './home-files.ts';
@@ -81,12 +82,16 @@ const isPaused = (place: string) => performance.now() < (pausedUntil.get(place) 
 export const fileLists = leftovers<string>('file-list', removeLists);
 
 /**
- * Looks at the owner's files and scheduled commands before an action that runs a program. The returned function finds the
- * unsaved changes afterwards, and names them. Undefined for other actions, and for a command that only reads.
+ * Looks at the owner's files, scheduled commands and packages before an action that runs a program. The returned function
+ * finds the unsaved changes afterwards, and names them. Undefined for other actions, and for a command that only reads.
  */
 export async function watchUnsaved(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   if (!mayWrite(request)) return undefined;
-  const all = await Promise.all([watchFiles(changedFolder, origin, request), watchSchedule()]);
+  const all = await Promise.all([
+    watchFiles(changedFolder, origin, request),
+    watchSchedule(),
+    watchPackages(),
+  ]);
   const watched = all.filter((find) => find !== undefined);
   return watched.length ? async () => (await Promise.all(watched.map((find) => find()))).flat() : undefined;
 }
