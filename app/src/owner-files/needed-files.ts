@@ -63,7 +63,6 @@ const RULES: Rule[] = [
   inContinuedRows,
   withContentOfOthers,
   namedByOthers,
-  leadingOutside,
   leadingToOldData,
   inPlaceOfLinks,
   namedByOthers, // again, since settings that lead to new data may name more new files
@@ -271,11 +270,6 @@ const placeOf = ({ present }: Change) => present;
 
 const nameOf = ({ present }: Change) => basename(present);
 
-/** Files that lead to a database outside the folder: see `data-elsewhere.ts`. */
-async function leadingOutside<File extends Change>(taken: File[], _: Change[], { folder, point }: Known) {
-  return point ? leadingElsewhere(taken, folder, point) : [];
-}
-
 /** The first bytes of a disk image that may hold only the changes to another image, which it names. */
 const DISK_ON_ANOTHER = 'QFI\xfb';
 
@@ -286,17 +280,21 @@ const DISK_ON_ANOTHER = 'QFI\xfb';
  * the old disk, without all that the owner has done on the new one. Or accounts include a file for the new year.
  */
 async function leadingToOldData<File extends Change>(
-  taken: File[],
+  all: File[],
   _: Change[],
   { folder, point, continued }: ForRules,
 ) {
+  // what leads to a database outside the folder may itself be called by others: see `data-elsewhere.ts`
+  const outside = new Set(point ? await leadingElsewhere(all, folder, point) : []);
+  const taken = all.filter((file) => !outside.has(file));
+  const staying = [...continued, ...outside];
   const namesOf = (files: Pick<Change, 'present'>[]) =>
     files.map(({ present }) => ({ from: '', to: relative(folder, present) }));
   const calls = async (version: TwoVersions, files: Pick<Change, 'present'>[]) =>
     (await namedAnew(namesOf(files), [version], folder)).length > 0;
   const back = taken.filter(({ does }) => does === 'recreate');
-  const made = continued.filter(({ does }) => does === 'remove');
-  const replaced = continued.filter(({ does }) => does === 'replace');
+  const made = staying.filter(({ does }) => does === 'remove');
+  const replaced = staying.filter(({ does }) => does === 'replace');
   const unfit: File[] = [];
   for (const file of replaced.length ? back : []) {
     const beginning = await readBeginning(file.saved, DISK_ON_ANOTHER.length).catch(() => Buffer.of());
@@ -305,7 +303,7 @@ async function leadingToOldData<File extends Change>(
   }
   const isSought = made.length + unfit.length > 0;
   const { near, beyond } = await withinReach(isSought ? taken.filter(({ does }) => does === 'replace') : []);
-  const needed = [...unfit];
+  const needed = [...outside, ...unfit];
   const places = new Set(made.map(placeOf));
   for (const file of made.length ? taken.filter(({ does }) => does !== 'remove') : []) {
     const target = await readlink(file.present).catch(() => ''); // most are no links
