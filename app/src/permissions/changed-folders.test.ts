@@ -1,5 +1,6 @@
 import { join, relative } from 'node:path';
 import { expect, test } from 'vitest';
+import type { PolicyRequest } from '../shared/records/permission.ts';
 import { foldersChangedBy, foldersChangedIn, mayFollowSettings } from './changed-folders.ts';
 import { makeComputer } from './test-computer.ts';
 
@@ -198,6 +199,22 @@ function ownersFolders() {
   computer.link('Shop/linked.csv', computer.at('Accounts/list.csv'));
   return computer;
 }
+
+test('a long script full of variables holds nothing up', () => {
+  const { at, file } = ownersFolders();
+  for (let count = 0; count < 300; count++) file(`Photos/${count}.jpg`);
+  const names = Array.from({ length: 60 }, (_, count) => `PLACE_${count}`);
+  const script = names.flatMap((name, count) => [
+    `${name}="\${${name}:-../Photos}/$PLACE_${count - 1}"`,
+    `mkdir -p "$${name}/new" && cp "$${name}/$1" "$PLACE_0/$${name}/"`,
+  ]);
+  file('Shop/deploy.sh', script.join('\n'));
+  const began = performance.now();
+  expect(foldersChangedIn({ command: './deploy.sh', cwd: at('Shop') } as PolicyRequest)).toContain(
+    at('Photos'),
+  );
+  expect(performance.now() - began).toBeLessThan(2000);
+});
 
 test('only a command that may run code follows the settings of its folder', () => {
   for (const command of [

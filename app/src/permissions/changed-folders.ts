@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
+import { lookAt } from '../foundation/exact-names.ts';
 import { isFolder } from '../foundation/file-errors.ts';
 import { entriesOf, namesIn } from '../foundation/folder-entries.ts';
 import { quotedTexts } from '../foundation/quoted-texts.ts';
@@ -113,12 +114,13 @@ export function foldersChangedBy(text: string, cwd: string): string[] {
     const changed = mayChange ? changedAmong(one.words) : [];
     const written = one.output.flatMap(({ text }) => (NO_FILE.test(text) ? [] : text));
     // in "for year in ../2024 ../2025; do rm -r $year", the folders are words of an earlier command
-    return [...changed, ...written].flatMap((text) =>
-      isVariable(text) ? valuesIn(commands.slice(0, index)) : text,
-    );
+    const names = [...changed, ...written];
+    const values = names.some(isVariable) ? valuesIn(commands.slice(0, index)) : [];
+    return [...names.filter((text) => !isVariable(text)), ...values];
   });
   const runsCode = changing.some(({ words }) => words.some(isOneOf(INTERPRETERS)));
-  const names = [...given, ...(runsCode ? placesInCode(command, entered) : [])];
+  // a variable may have any earlier value: without the `Set`, a script of 200 lines would give most of them a hundred times
+  const names = [...new Set([...given, ...(runsCode ? placesInCode(command, entered) : [])])];
   // "cd build && cmake .." works in the folder around "build", not in the one around `cwd`
   const isAround = (place: string) => pathBelow(existsSync(place) ? place : dirname(place), cwd) !== '';
   const places = [
@@ -140,11 +142,18 @@ const enteredBy = (command: string, cwd: string) =>
   );
 
 /** These folders, and those that hold these files. */
-const foldersHolding = (places: string[]) =>
-  places
+function foldersHolding(places: string[]): string[] {
+  const folders = new Set<string>();
+  const holding = new Set<string>();
+  for (const place of new Set(places)) {
+    if (isFolder(place)) folders.add(place);
+    else holding.add(dirname(place));
     // of a link to a file, such as a till's database on another disk, the file's own folder is changed too
-    .flatMap((place) => (isFolder(place) ? place : [dirname(place), dirname(realPlace(place))]))
-    .filter((folder) => isFolder(folder) && folder !== dirname(folder));
+    if (!folders.has(place) && lookAt(place)?.isSymbolicLink()) holding.add(dirname(realPlace(place)));
+  }
+  for (const folder of holding) folders.add(folder).add(realPlace(folder));
+  return [...folders].filter((folder) => isFolder(folder) && folder !== dirname(folder));
+}
 
 /** The innermost folders that hold more than `MANY` of these. */
 function foldersAround(folders: Set<string>): string[] {

@@ -19,6 +19,8 @@ const READ_BY_WORDS = 20_000;
 const MANY_WORDS = 300;
 /** The most files that are found for one word with a wildcard. */
 const MOST_FITTING = 500;
+/** With more files for all words together, a command doesn't plainly change any of them. */
+const MOST_PLACES = 2000;
 /** The most folders that are searched for files, for all words with wildcards together. */
 const MOST_FOLDERS = 500;
 const MOST_NAMED_FOLDERS = 5;
@@ -142,11 +144,14 @@ function placesOf(folder: string, name: string): string[] {
 /** Replaces each path with wildcards by the existing paths that match it. */
 export const withFitting = (places: string[]) => [
   ...places.filter((place) => !EXPANDED.test(place)),
-  ...placesFitting(places.filter((place) => EXPANDED.test(place))),
+  ...placesFitting(
+    places.filter((place) => EXPANDED.test(place)),
+    MOST_PLACES,
+  ),
 ];
 
 /** Existing files that a shell may insert for "t*.py", "[t]ool.py" or "$name.py". */
-function placesFitting(patterns: string[]): string[] {
+function placesFitting(patterns: string[], most = Infinity): string[] {
   const known = new Map<string, string[]>();
   function namesIn(folder: string): string[] {
     const names =
@@ -154,7 +159,9 @@ function placesFitting(patterns: string[]): string[] {
     known.set(folder, names);
     return names;
   }
-  return patterns.flatMap((place) => {
+  const all = new Set<string>();
+  for (const place of new Set(patterns)) {
+    if (all.size >= most) break;
     const { root } = parse(place);
     let found = [root];
     for (const part of place.slice(root.length).split(sep)) {
@@ -171,8 +178,9 @@ function placesFitting(patterns: string[]): string[] {
         )
         .slice(0, MOST_FITTING);
     }
-    return found;
-  });
+    for (const each of found) all.add(each);
+  }
+  return [...all];
 }
 
 /** All endings of an option or a path, each perhaps a file's name: "make -fnotes.txt", "sh $(pwd)/notes.txt". */
