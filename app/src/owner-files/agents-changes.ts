@@ -69,11 +69,12 @@ export async function lostToAgents(rels: string[], folder: string, since: number
 
 /**
  * The paths of all files that agents have changed, made or deleted since the time `since`. Includes those that somebody
- * else may have changed while an agent's program ran.
+ * else may have changed while an agent's program ran, but not what was changed in the run `except`.
  */
-export async function changedByAgents(since: number): Promise<Set<string>> {
-  const steps = await changesSince(since, (changes) => !isByOwner(changes));
-  const rows = await newestRows(Infinity, (row) => Boolean(row.resolved_path), since);
+export async function changedByAgents(since: number, except = ''): Promise<Set<string>> {
+  const isOther = ({ run_id = '' }: { run_id?: string | undefined }) => !except || run_id !== except;
+  const steps = await changesSince(since, (changes) => !isByOwner(changes) && isOther(changes));
+  const rows = await newestRows(Infinity, (row) => Boolean(row.resolved_path) && isOther(row), since);
   return new Set([
     ...steps.flatMap(({ folder, files }) => files.map(({ rel }) => join(folder, rel))),
     ...rows.map(({ resolved_path = '' }) => resolved_path),

@@ -49,7 +49,7 @@ import { isDiskAway, realFolder } from './deleted-folder.ts';
 import { summed, toOpenAnew, usedInCopy } from './files-in-use.ts';
 import { anyOf } from './moved-files.ts';
 import { neededFiles, type Change } from './needed-files.ts';
-import { allPoints, savedCopy } from './point-store.ts';
+import { allPoints, BRINGING, savedCopy } from './point-store.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
@@ -116,7 +116,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   // if the app was killed during the last attempt, its restore point has the folder from before
   const earlier = copy.bringing && !taken.length && (await allPoints()).find(({ run_id }) => run_id === run);
   const { id: point = '' } =
-    earlier || ((await before({ folder, ...who, runId: run, reason: 'bring back a copy' })) ?? {});
+    earlier || ((await before({ folder, ...who, runId: run, reason: BRINGING })) ?? {});
   const noteCopy = (now: WorkCopy) =>
     changePlaces(({ places }) => {
       const place = places[placeKey(whose)];

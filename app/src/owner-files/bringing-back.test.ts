@@ -8,6 +8,7 @@ import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { sha256 } from '../foundation/file-digest.ts';
 import * as log from './activity-log.ts';
+import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
@@ -192,3 +193,22 @@ test.skipIf(process.platform !== 'linux')(
     expect(everything(folder)).toBe(before);
   },
 );
+
+test('taking back what came from a copy tells what other agents have done since', async () => {
+  const { folder } = await makePlace({ page: 'old', prices: 'old' });
+  const { path } = await openCopy(talk);
+  fillFolder(path, { page: 'by Ben', added: 'by Ben' });
+  await bringBack(talk);
+  const request = { kind: 'run_command', agent_id: 'clara', place: [folder] } as const;
+  const end = await beforeStep(folder, { ...origin, run_id: 'later', conversation_id: 'other' }, request);
+  fillFolder(folder, { prices: 'by Clara', notes: 'by Clara' });
+  await end?.();
+  const plan = await points.preview((await points.list()).at(-1)!.id);
+  const newer = plan.ok && plan.files.map(({ rel, isNewer = false }) => [rel, isNewer]);
+  expect(newer).toEqual([
+    ['added', false],
+    ['notes', true],
+    ['page', false],
+    ['prices', true],
+  ]);
+});

@@ -128,6 +128,8 @@ const UNDO = 'undo restore of ';
 
 export const undoOf = (id: string) => UNDO + id;
 
+/** The reason of points that are taken before the changes of a private copy are brought to the folder. */
+export const BRINGING = 'bring back a copy';
 export const isOfUndo = ({ reason }: Pick<Checkpoint, 'reason'>) => reason.startsWith(UNDO);
 
 export function savedCopy(id: string, rel: string): string {

@@ -141,7 +141,8 @@ async function planFor(target: Restorable, kept: string[]): Promise<RestorePrevi
     ownDates: ____,
     ...plan
   } = await planRestore(target, undefined, kept);
-  const files = store.isOfUndo(target.point) ? await withNewerMarked(planned, target) : planned;
+  const undoesOwnersAct = store.isOfUndo(target.point) || target.point.reason === store.BRINGING;
+  const files = undoesOwnersAct ? await withNewerMarked(planned, target) : planned;
   // files on a disk that is away can't be compared, so it isn't certain that nothing has changed
   if (!files.length && target.lacksFiles) return { ok: false, reason: 'disk_away' };
   const countOf = (act: PlannedFile['does']) => files.filter(({ does }) => does === act).length;
@@ -168,9 +169,12 @@ async function planFor(target: Restorable, kept: string[]): Promise<RestorePrevi
   };
 }
 
-/** Marks what agents have changed since the restore that the point undoes, and all files that belong together with it. */
+/**
+ * Marks what agents have changed since the restore or the bringing that the point undoes, and all files that belong
+ * together with it.
+ */
 async function withNewerMarked(files: PlannedFile[], { point, folder }: Restorable): Promise<PlannedFile[]> {
-  const changed = await changedByAgents(point.at_ms);
+  const changed = await changedByAgents(point.at_ms, point.run_id);
   const isChanged = ({ rel }: PlannedFile) => changed.has(join(folder, rel));
   const fileSets = new Set(files.flatMap((file) => (isChanged(file) ? (file.fileSet ?? []) : [])));
   return files.map((file) =>

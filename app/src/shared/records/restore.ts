@@ -88,7 +88,7 @@ export interface PlannedFile {
    * something, such as a letter, or a file that the restore doesn't change may use it.
    */
   isNeeded?: true;
-  /** Set if the restore point undoes a restore, and an agent has changed the file since that restore. */
+  /** Set if the restore point undoes a restore or a bringing, and an agent has changed the file since then. */
   isNewer?: true;
   /**
    * Set if the file is useless without some others, as a part of a database is. All files with the same value are

@@ -87,7 +87,7 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
   return { row };
 }
 
-/** Undoing a restore leaves what agents have done since, unless the owner selects it. */
+/** Undoing a restore, or what came from a copy, leaves what agents have done since, unless the owner selects it. */
 const stayingIfNewer = (file: PlannedFile): PlannedFile =>
   file.isNewer && !file.yours ? { ...file, yours: 'maybe', isNeeded: true } : file;
 
