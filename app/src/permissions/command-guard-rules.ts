@@ -97,7 +97,12 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
       inOneCommand(git, /\bclean\b/, /-[a-z]*f/),
       inOneCommand(git, /\breset\b/, /\s--hard\b/),
       inOneCommand(git, /\b(branch(\s+-\S+)*\s+-D|filter-branch|reflog\s+expire)\b/),
-      inOneCommand(git, /\bcheckout\s+--\s+\./),
+      // these throw away all that isn't committed, like "git checkout -- ."
+      inOneCommand(git, /\bcheckout\s+(\S+\s+)?(--\s+)?\.(?![\w./\\-])/),
+      inOneCommand(git, /\brestore\b(?![^;&|\n]*\s(--staged|-S)\b)/, /\s\.(?![\w./\\-])/),
+      inOneCommand(git, /\b(checkout|switch)\b/, /\s(-f|--force|--discard-changes)\b/),
+      inOneCommand(git, /\bstash\s+(drop|clear)\b/),
+      inOneCommand(git, /\bpush\b/, /\s(--delete|-d|--mirror|--prune|:\w\S*)/),
     ],
   },
   overwrite_redirect: {

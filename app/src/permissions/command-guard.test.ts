@@ -70,6 +70,12 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
       'git clean -xdf',
       'git branch -q -d a',
       'git checkout -- .',
+      'git checkout main -- .; ls',
+      'git restore .',
+      'git restore -W --source=HEAD~1 .',
+      'git switch --discard-changes a',
+      'git stash drop',
+      'git push origin :a',
     ],
   },
   overwrite_redirect: { caution: ['echo a > C:\\a', 'echo a >"~/a"'] },
@@ -141,6 +147,7 @@ test.each(Object.entries(examples))('%s', (id, bySeverity) => {
 
 test('everyday commands and pieces that stand too far apart have no finding', () => {
   const harmless = [
+    'git restore --staged .; git checkout a; git checkout ./a.txt; git stash; git push origin main',
     ' ',
     'git rm -r --cached build',
     'rm a && ls -r',
