@@ -48,8 +48,6 @@ interface Known {
 interface ForRules extends Known {
   /** Gives a file's digest. All rules share it, so that each file is read only once. */
   digestOf: ReturnType<typeof digestsOnce>;
-  /** The files that stay anyway, not only because others need them. */
-  continued: Change[];
 }
 
 type Rule = <File extends Change>(
@@ -62,10 +60,10 @@ type Rule = <File extends Change>(
 const RULES: Rule[] = [
   inContinuedRows,
   withContentOfOthers,
-  namedByOthers,
+  leadingOutside,
   leadingToOldData,
   inPlaceOfLinks,
-  namedByOthers, // again, since settings that lead to new data may name more new files
+  namedByOthers, // after the settings that lead to new data, since these may name more new files
   withLinesOfOthers,
   numberedWith,
   writtenToFit,
@@ -88,7 +86,7 @@ export async function neededFiles<File extends Change>(
   known: Known,
 ): Promise<File[]> {
   const needed = new Set<File>();
-  const forRules = { ...known, digestOf: digestsOnce(), continued: staying };
+  const forRules = { ...known, digestOf: digestsOnce() };
   /** How many files were needed when each rule was applied last. */
   const sizes = new Map<Rule, number>();
   for (const findNeeded of RULES) {
@@ -270,6 +268,11 @@ const placeOf = ({ present }: Change) => present;
 
 const nameOf = ({ present }: Change) => basename(present);
 
+/** Files that lead to a database outside the folder: see `data-elsewhere.ts`. */
+async function leadingOutside<File extends Change>(taken: File[], _: Change[], { folder, point }: Known) {
+  return point ? leadingElsewhere(taken, folder, point) : [];
+}
+
 /** The first bytes of a disk image that may hold only the changes to another image, which it names. */
 const DISK_ON_ANOTHER = 'QFI\xfb';
 
@@ -280,14 +283,10 @@ const DISK_ON_ANOTHER = 'QFI\xfb';
  * the old disk, without all that the owner has done on the new one. Or accounts include a file for the new year.
  */
 async function leadingToOldData<File extends Change>(
-  all: File[],
-  _: Change[],
-  { folder, point, continued }: ForRules,
+  taken: File[],
+  staying: Change[],
+  { folder, point }: Known,
 ) {
-  // what leads to a database outside the folder may itself be called by others: see `data-elsewhere.ts`
-  const outside = new Set(point ? await leadingElsewhere(all, folder, point) : []);
-  const taken = all.filter((file) => !outside.has(file));
-  const staying = [...continued, ...outside];
   const namesOf = (files: Pick<Change, 'present'>[]) =>
     files.map(({ present }) => ({ from: '', to: relative(folder, present) }));
   const calls = async (version: TwoVersions, files: Pick<Change, 'present'>[]) =>
@@ -303,7 +302,7 @@ async function leadingToOldData<File extends Change>(
   }
   const isSought = made.length + unfit.length > 0;
   const { near, beyond } = await withinReach(isSought ? taken.filter(({ does }) => does === 'replace') : []);
-  const needed = [...outside, ...unfit];
+  const needed = [...unfit];
   const places = new Set(made.map(placeOf));
   for (const file of made.length ? taken.filter(({ does }) => does !== 'remove') : []) {
     const target = await readlink(file.present).catch(() => ''); // most are no links

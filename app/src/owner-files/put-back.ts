@@ -50,6 +50,8 @@ import { addCopied, endSaving, saveRest } from './late-copies.ts';
 import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
 import { oldNames } from './old-names.ts';
+import { lostPart, lostSince } from './removal-plan.ts';
+import { renameBack } from './renamed-folders.ts';
 import { giveTo, isOwnedSo, mayDate, modeBack, type Owned } from './other-owners.ts';
 import type { Restorable } from './restorable.ts';
 import { planRestore } from './restore-plan.ts';
@@ -139,7 +141,7 @@ async function putBackFiles(
   const untilNow = await undoPointFor(target, confirmed && course.undo).catch(
     tell('the undo point of a restore was not taken'),
   );
-  const { files, databases, newer, ownModes, ownDates, ...plan } = await planRestore(
+  const { files, databases, newer, ownModes, ownDates, left, ...plan } = await planRestore(
     target,
     (rel, comesNewer) => agreed !== undefined && (comesNewer || agreed.get(rel)?.keep === true),
   );
@@ -361,6 +363,10 @@ async function putBackFiles(
       done.restored++;
     });
   }
+  for (const rel of (await renameBack(target, left).catch(tell('a renamed folder stays'))) ?? [])
+    await removeEmptiedFolders(target, rel);
+  // the owner may have kept something in these folders
+  const lost = left.size ? lostPart(target, await lostSince(target), newer) : {};
   const names = touched.map(({ rel }) => rel);
   await unstage({
     hasFile: (place) => names.includes(relative(folder, place)),
@@ -443,6 +449,7 @@ async function putBackFiles(
     removed: removed.length,
     ...(removed_files && { removed_files }),
     ...plan,
+    ...lost,
     failed: failed.slice(0, 10),
     failed_count: failed.length,
     changed: changed.slice(0, 10),

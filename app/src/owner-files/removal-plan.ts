@@ -120,7 +120,7 @@ async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> 
  * tool can make again. Such a folder only counts as changed if it may hold the owner's files, or if packages were
  * installed or removed: a website would go on with an agent's packages.
  */
-async function lostSince({ point, folder }: Restorable): Promise<string[]> {
+export async function lostSince({ point, folder }: Restorable): Promise<string[]> {
   const lost: string[] = [];
   const timeOf = await changeTimesSince(point.at_ms);
   for (const rel of point.excluded ?? []) {

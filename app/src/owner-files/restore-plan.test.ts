@@ -1560,6 +1560,35 @@ test('a restore leaves alone what another agent had changed before, though its c
   expect((await planOf(await newest())).map(({ rel }) => rel)).toEqual(['bens']);
 });
 
+test('a renamed project comes back with its packages, and goes again, unless the owner has gone on there', async () => {
+  const project = { 'package.json': '{}', 'src/a.js': 'a', 'node_modules/react/a.js': 'react' };
+  const under = (name: string) =>
+    Object.fromEntries(Object.entries(project).map(([path, text]) => [`${name}/${path}`, text]));
+  const { folder, at, agentRuns, planOf, newest } = await setUp(under('clients/shop'));
+  await sleep(50);
+  await agentRuns(() => {
+    mkdirSync(at('old'));
+    renameSync(at('clients/shop'), at('old/2026'));
+  });
+  const id = await newest();
+  expect(await preview(id)).not.toHaveProperty('lost');
+  const { undo_point = '', ...result } = { undo_point: '', ...(await restore(id, await planOf(id))) };
+  expect(result).toMatchObject({ ok: true, failed: [] });
+  expect(result).not.toHaveProperty('lost');
+  expect(readFolder(folder)).toEqual(under('clients/shop'));
+  await restore(undo_point, await planOf(undo_point));
+  expect(readFolder(folder)).toEqual(under('old/2026'));
+
+  fillFolder(folder, { 'old/2026/src/b.js': 'mine' });
+  const plan = await planOf(id);
+  const kept = plan.map((file) => (file.yours ? { ...file, keep: true as const } : file));
+  expect(await restore(id, kept)).toMatchObject({ lost: { names: ['clients/shop/node_modules'] } });
+  expect(readFolder(folder)).toMatchObject({
+    'old/2026/node_modules/react/a.js': 'react',
+    'old/2026/src/b.js': 'mine',
+  });
+});
+
 test('a setting that the owner gave a repository comes back after an agent has overwritten it', async () => {
   const { folder, agentRuns, planOf, newest } = await setUp({});
   fillGitFolder(folder, { committed: { page: 'old' } });

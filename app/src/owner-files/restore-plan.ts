@@ -17,6 +17,7 @@ import { formerPlaces, movedFromUnsaved, repositoriesOfAgents } from './agents-c
 import { ownersChanges, type OwnersChanges, type OwnersWork } from './owners-changes.ts';
 import { isOfUndo, ownedAs, savedCopy, type Difference } from './point-store.ts';
 import { planRemoval, amongUnsavedSets, lostPart } from './removal-plan.ts';
+import { leftInRenamed } from './renamed-folders.ts';
 import { isOfCommits } from './repositories.ts';
 import type { Restorable } from './restorable.ts';
 import {
@@ -352,19 +353,29 @@ export async function planRestore(
       });
     else if (!newlyGone.has(rel)) planned.push(file);
   }
+  const left = new Map(
+    [...leftInRenamed(target, lost, remove)].filter(
+      ([rel, present]) => !newer.has(rel) && !withOwners.has(present),
+    ),
+  );
   const filled = foldersAbove(newer.keys());
   /** Whether the owner's newer files come back into this new, still empty folder: then it isn't removed. */
   const isNeeded = ({ rel, does }: PlannedFile) =>
     does === 'remove' && filled.has(rel) && lookAt(join(folder, rel))?.isDirectory();
   return {
     ...plan,
-    ...lostPart(target, lost, newer),
+    ...lostPart(
+      target,
+      lost.filter((rel) => !left.has(rel)),
+      newer,
+    ),
     ...(target.away.length && { away: target.away }),
     files: planned.filter((file) => !isNeeded(file)),
     databases,
     newer,
     ownModes,
     ownDates,
+    left,
   };
 }
 

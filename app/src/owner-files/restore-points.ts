@@ -139,6 +139,7 @@ async function planFor(target: Restorable, kept: string[]): Promise<RestorePrevi
     newer: __,
     ownModes: ___,
     ownDates: ____,
+    left: _____,
     ...plan
   } = await planRestore(target, undefined, kept);
   const undoesOwnersAct = store.isOfUndo(target.point) || target.point.reason === store.BRINGING;
