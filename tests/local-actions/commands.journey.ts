@@ -49,8 +49,11 @@ test('output reaches the window while a command runs; a time-out, a stop and a s
   });
   await late.gone();
 
+  const left = (await app.run('nohup sleep 300 > /dev/null 2>&1 & echo $!').report())?.result?.stdout;
+  expect(stillRunning(left)).toHaveLength(1);
   const [behind, inFront] = [await app.startSleepers({ background: true }), await app.startSleepers()];
   await app.signOut();
+  await expect.poll(() => stillRunning(left)).toEqual([]);
   expect(await inFront.outcome).toMatchObject({
     status: 'cancelled',
     error: 'the desktop app stopped its local actions (sign-out or quit)',

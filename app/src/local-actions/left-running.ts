@@ -27,6 +27,11 @@ export async function leftRunning(): Promise<BackgroundCommand[]> {
   });
 }
 
+/** Stops all such programs at the sign-out: afterwards nothing shows them any more. */
+export async function stopAllLeft() {
+  for (const { id } of await leftRunning()) await stopLeft(id).catch(console.error);
+}
+
 /** Stops such a program for the owner, with those that it has started. Returns false if it has ended. */
 export async function stopLeft(id: string): Promise<boolean> {
   const pid = /^left_(\d+)$/.exec(id)?.[1] ?? '';

@@ -1,5 +1,6 @@
 /** Removes from this computer what the next account mustn't find. Files of one account, such as its drafts, stay. */
 import { clearJournal } from '../local-actions/journal.ts';
+import { stopAllLeft } from '../local-actions/left-running.ts';
 import { dropFiles } from '../pages/team-files.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { forgetChanges } from '../platform/change-register.ts';
@@ -19,5 +20,6 @@ export async function endAccount({ pages = true } = {}) {
   forgetChanges();
   endBypass();
   clearJournal();
+  void stopAllLeft().catch(console.error);
   if (pages) await clearWebSessions();
 }
