@@ -8,6 +8,7 @@ import { pathBelow } from '../foundation/real-path.ts';
 import { newestRows } from './activity-log.ts';
 import { isAfter, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
 import { gitFolderOf } from './git-history.ts';
+import { sameContentAmong } from './same-content.ts';
 import {
   changesSince,
   isSameState,
@@ -129,6 +130,14 @@ export async function movedFromUnsaved(
     for (const place of places) if (await isThere(place)) return false;
     return true;
   }
+  /**
+   * Maps the kept copies of files that were deleted in other folders to their versions: an agent may have copied them here
+   * before it deleted them.
+   */
+  const kept = new Map<string, string>();
+  for (const [version, copy] of restored ? copies : [])
+    if (copy && origins.get(version)?.every((place) => !pathBelow(restored!, place))) kept.set(copy, version);
+  const keptLike = await sameContentAmong([...kept.keys()]);
   return async (place) => {
     const found = await lstat(place).catch(() => undefined);
     if (!found?.isFile()) return false;
@@ -137,6 +146,8 @@ export async function movedFromUnsaved(
     const copy = copies.get(version);
     if (copy !== undefined && !(copy && (await isThere(copy)))) return true;
     if (copy !== undefined || moved.has(version)) return isNowhereElse(origins.get(version));
+    for (const like of await keptLike(place))
+      if (await isNowhereElse(origins.get(kept.get(like)!))) return true;
     // a file from before `since` may have come from a folder that wasn't watched. If the disk doesn't tell when files
     // were made, none counts as older
     const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;

@@ -1381,19 +1381,20 @@ test('of a work folder with too many files to compare, the folders in which a co
 
 test('invoices that an agent moved in from another folder stay until that folder is restored', async () => {
   const { computer, folder } = await makePlace({ 'old.pdf': 'old' });
-  const downloads = fillFolder(computer.at('Downloads'), { 'june.pdf': 'june' });
+  const downloads = fillFolder(computer.at('Downloads'), { 'june.pdf': 'june', 'july.pdf': 'rent' });
   utimesSync(join(downloads, 'june.pdf'), 1000, 1000);
   await agentCalls(folder, 'echo paid >> ../Downloads/june.pdf');
   await agentCalls(folder, 'mv ../Downloads/june.pdf .; echo list > list');
+  await agentCalls(folder, 'cp ../Downloads/july.pdf "july 2027.pdf" && rm ../Downloads/july.pdf');
   const pointOf = async (place: string) => (await list()).find((point) => point.folder === place)!.id;
   const planned = async () => {
     const plan = await preview(await pointOf(folder));
     return plan.ok && plan.files.map(({ rel, yours = '' }) => [rel, yours].join(' ').trim());
   };
-  expect(await planned()).toEqual(['june.pdf maybe', 'list']);
+  expect(await planned()).toEqual(['july 2027.pdf maybe', 'june.pdf maybe', 'list']);
   await restore(await pointOf(downloads));
-  expect(readFolder(downloads)).toEqual({ 'june.pdf': 'june' });
-  expect(await planned()).toEqual(['june.pdf', 'list']);
+  expect(readFolder(downloads)).toEqual({ 'june.pdf': 'june', 'july.pdf': 'rent' });
+  expect(await planned()).toEqual(['july 2027.pdf', 'june.pdf', 'list']);
 });
 
 test('a restore point names a linked file that its task has changed, though nothing in the folder itself has', async () => {

@@ -13,7 +13,7 @@ import { isByOwner } from './agents-changes.ts';
 import { finderOf } from './find-texts.ts';
 import { headOf } from './git-history.ts';
 import { gitIn } from './git.ts';
-import { sameContentAmong } from './moved-files.ts';
+import { sameContentAmong } from './same-content.ts';
 import { savedCopy, type Checkpoint } from './point-store.ts';
 import { changesSince } from './step-changes.ts';
 

@@ -6,7 +6,7 @@ import { basename, extname, sep } from 'node:path';
 import { existsSync } from '../foundation/exact-names.ts';
 import { versionOf } from './agents-changes.ts';
 import { type ChangedFile, isAsLeft, isSameWas, isState } from './changed-files.ts';
-import { digestsOnce, sameContentAmong } from './moved-files.ts';
+import { digestsOnce, sameContentAmong } from './same-content.ts';
 import { stateNow } from './step-changes.ts';
 
 /**

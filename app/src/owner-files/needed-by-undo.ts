@@ -5,7 +5,7 @@ import { isBinaryFile } from '../foundation/text-file.ts';
 import { deletedByAgents, movedFromUnsaved, versionOf } from './agents-changes.ts';
 import { type ChangedFile, changedFiles, isAsLeft, isOf, isState } from './changed-files.ts';
 import { isSince, survey } from './folder-survey.ts';
-import { sameContentAmong } from './moved-files.ts';
+import { sameContentAmong } from './same-content.ts';
 import { neededFiles, type Change } from './needed-files.ts';
 import { hasOnlyLines, mayHold, mayPack } from './only-copies.ts';
 import { ownersChanges } from './owners-changes.ts';

@@ -15,7 +15,7 @@ import { leadingElsewhere } from './data-elsewhere.ts';
 import { realFolder } from './deleted-folder.ts';
 import { withFetchedCommits } from './fetched-commits.ts';
 import { foldersAbove, survey, type SurveyedFile } from './folder-survey.ts';
-import { digestsOnce, sameContentAmong, sizeOf } from './moved-files.ts';
+import { digestsOnce, sameContentAmong, sizeOf } from './same-content.ts';
 import { numberedWith } from './numbered-anew.ts';
 import { withNewKeys } from './new-keys.ts';
 import { mayHold, withMovedLines, withOnlyLetters } from './only-copies.ts';
