@@ -64,7 +64,7 @@ test('a test arrives signed with the shown secret, then only with the new one; t
   await app.text(ROW).toMatch(/^Leaky\s+Paused/);
   expect(platform.requests(`DELETE ${SUBSCRIPTIONS}/{id}`)).toHaveLength(1);
   // the browser writes what the app stores within some seconds, on a busy computer not always when it ends
-  await expect.poll(() => profileFilesWith(app, 'Leaky'), { timeout: 20_000 }).not.toEqual([]);
+  await expect.poll(() => profileFilesWith(app, 'Leaky'), { timeout: 40_000 }).not.toEqual([]);
   await app.quit();
   expect([first, second].flatMap((secret) => profileFilesWith(app, secret))).toEqual([]);
 });

@@ -16,7 +16,7 @@ import { gitFolderOf } from './git-history.ts';
 import { heldFacts } from './held-files.ts';
 import { markAt, modeIn, modeOfNewFiles, savedMark } from './marks.ts';
 import { showsNoMore } from './other-owners.ts';
-import type { Saved } from './point-store.ts';
+import { isOfUndo, type Saved } from './point-store.ts';
 import { hooksAndInfo } from './repositories.ts';
 import { lastMoveOfRefs } from './repository-marks.ts';
 import {
@@ -43,8 +43,8 @@ interface Change {
   beside: boolean;
   /** The owner restored the file or undid a change to it. */
   isBack: boolean;
-  /** A restore brought back a version from after the restore point `since`. */
-  isLater?: boolean;
+  /** The owner chose this version by a restore. */
+  isChosen?: boolean;
   /** Set if the owner undid a change to this file by itself. */
   undone?: FileChange['undone'] | undefined;
   /** The file was deleted or replaced while a program had it open; see `FileChange`. */
@@ -160,17 +160,19 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       retouched: new Map(),
     };
 
+  /** Whether the owner chose what is there now by another restore than the one that `point` undoes. */
+  const isChosen = ({ restored = 0 }: StepChanges) => restored > (isOfUndo(point) ? since : 0);
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
   for (const step of steps) {
-    const { folder: place, at, beside = false, restored = 0, files } = step;
+    const { folder: place, at, beside = false, files } = step;
     /** The changes at the old places of files that the program may have moved, by the ids of the files themselves. */
     const left = new Map(files.map((file) => [file.was?.id, file]));
     for (const { rel, was, now, earlier, ...how } of files) {
       const from = now?.ctimeMs && !was ? left.get(now.id) : undefined;
       const copy = from && isSameState(from.was, now) ? from.earlier : undefined;
       const versions = { was: { state: was, copy: earlier }, now: { state: now, copy } };
-      const back = { isBack: isByOwner(step), isLater: restored > since };
+      const back = { isBack: isByOwner(step), isChosen: isChosen(step) };
       note(join(place, rel), { at, ...versions, beside, ...back, ...how });
     }
   }
@@ -217,7 +219,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     for (const { mark, was, copy, step } of marks.get(place) ?? []) {
       if (was && !known.has(was)) known.set(was, { yours: 'yes' });
       const { yours, owners = copy } = known.get(was) ?? {};
-      if (isByOwner(step)) known.set(mark, known.get(mark) ?? {});
+      if (isByOwner(step)) known.set(mark, known.get(mark) ?? (isChosen(step) ? { yours: 'yes' } : {}));
       else if (yours) known.set(mark, { yours, ...(yours === 'yes' && { owners }) });
       else known.set(mark, step.beside ? { yours: 'maybe' } : {});
     }
@@ -311,7 +313,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       version.state !== null ? versionAmong(known, version) : left.state === null ? left : undefined;
     const all = inOrder(place);
     const count = found ? await countUntilCutOff(all, place, found.ctimeMs) : 0;
-    for (const { was, now, beside, isBack, isLater, undone, wasOpen, rest, held, wasWritten } of all.slice(
+    for (const { was, now, beside, isBack, isChosen, undone, wasOpen, rest, held, wasWritten } of all.slice(
       0,
       count || Infinity,
     )) {
@@ -332,7 +334,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         isMixed = isKnown ? known.indexOf(isKnown) >= firstMixed : same?.isMixed === true;
         // The file is back in a version from before the restore point, or in one to which a program wrote after the file
         // was deleted. If the owner has undone this one change, a restore of others doesn't take that back.
-        const isOwners = undone || isLater || (before?.deleted && now.state);
+        const isOwners = undone || isChosen || (before?.deleted && now.state);
         left =
           isKnown ??
           (same

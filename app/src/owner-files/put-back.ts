@@ -116,10 +116,10 @@ async function putBackFiles(
   const touched: FileChange[] = [];
   const marked: string[] = [];
   let [countNoted, notedAt] = [0, Date.now()];
+  const who = { owner_id: point.owner_id, restored: point.at_ms };
   async function noteTouched() {
     const fresh = touched.slice(countNoted);
     [countNoted, notedAt] = [touched.length, Date.now()];
-    const who = { owner_id: point.owner_id, restored: point.at_ms };
     if (fresh.length) await noteChanges({ folder, ...who, files: fresh });
   }
   const done = { restored: 0, came_back: 0, recycled: 0 };
@@ -414,8 +414,7 @@ async function putBackFiles(
       const found = await lstat(join(folder, rel)).catch(() => undefined);
       if (found) retouched.push([rel, found.ctimeMs]);
     }
-  if (marks.length)
-    await noteChanges({ folder, owner_id: point.owner_id, files: [], marks, repositories, retouched });
+  if (marks.length) await noteChanges({ folder, ...who, files: [], marks, repositories, retouched });
   // only the change time shows whether a file was changed of which the restore point has no copy
   const renewed: Renewed[] = [];
   for (const rel of movedBack) {

@@ -800,7 +800,7 @@ test.each([
   expect(plan).toEqual([{ rel: 'page', does: 'replace', seen: expect.any(String) }]);
 });
 
-test('what an older point brought back goes again with a newer one that lacks it', async () => {
+test('what a restore brought back goes again with a newer point only if the owner wants that', async () => {
   const { folder, at, agentRuns, planOf, newest } = await setUp({ gone: 'old', kept: 'old', moved: 'old' });
   symlinkSync('kept', at('link'));
   for (const name of ['gone', 'moved', 'link']) lutimesSync(at(name), 1000, 1000);
@@ -812,8 +812,8 @@ test('what an older point brought back goes again with a newer one that lacks it
   expect(readFolder(folder)).toMatchObject({ gone: 'old' });
   renameSync(`${folder}-moved`, at('moved')); // the owner moves a file into the folder; a moved file keeps its old time
   expect(await planOf(newer!.id)).toEqual([
-    { rel: 'gone', does: 'remove', seen: expect.any(String) },
-    { rel: 'link', does: 'remove', seen: expect.any(String) },
+    { rel: 'gone', does: 'remove', seen: expect.any(String), yours: 'yes' },
+    { rel: 'link', does: 'remove', seen: expect.any(String), yours: 'yes' },
   ]);
 });
 
