@@ -18,6 +18,7 @@ import type {
   UndoAnswer,
 } from '../shared/records/activity.ts';
 import { openBackups, sweepBackups } from './backups.ts';
+import { inClosedCopies } from './copies-folder.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { refusal, takeBack } from './undoable-write.ts';
 
@@ -102,8 +103,11 @@ export async function list({
     (row) =>
       (!agentId || row.agent_id === agentId) && (!ownerId || !row.owner_id || row.owner_id === ownerId),
   );
+  const isInClosedCopy = inClosedCopies();
+  const mayUndo = ({ undone_at, resolved_path = '' }: (typeof newest)[number]) =>
+    !undone_at && !isInClosedCopy(resolved_path);
   return Promise.all(
-    newest.map(async (row) => ({ ...row, can_undo: !row.undone_at && (await hasWayBack(row)) })),
+    newest.map(async (row) => ({ ...row, can_undo: mayUndo(row) && (await hasWayBack(row)) })),
   );
 }
 

@@ -29,6 +29,7 @@ import { setPrivateCopies } from '../permissions/private-copies.ts';
 import { followHome } from '../settings/moved-home.ts';
 import { openSettings } from '../settings/settings-record.ts';
 import * as log from './activity-log.ts';
+import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
 import { changes } from './conversation-changes.ts';
 import * as writing from './owners-write.ts';
@@ -725,6 +726,22 @@ test('nothing is brought through a link, over a folder, or over what changed aft
   const kept = { saved: 'O', swapped: '0', 'y raced': 'O', renamed: 'R' };
   expect(readFolder(folder)).toEqual({ ...owners, ...kept, 'z fine': 'A' });
   expect(readFolder(computer.at('MY WORK'))).toEqual({});
+});
+
+test('a restore point or undo of what happened in a copy isn’t offered once it is closed', async () => {
+  const { folder } = await makePlace({ prices: 'old' });
+  const { path } = await openCopy(talk);
+  const end = await beforeStep(path, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  fillFolder(path, { made: 'by Maya' });
+  await end?.();
+  await agentWrites(join(path, 'prices'), 'new');
+  const offered = async () => [
+    ...(await points.list()).map((point) => point.folder),
+    ...(await log.list()).flatMap((row) => (row.can_undo ? row.resolved_path : [])),
+  ];
+  expect(await offered()).toEqual(expect.arrayContaining([path, join(path, 'prices')]));
+  await closeCopy(talk, { discard: true });
+  expect((await offered()).filter((place) => place?.startsWith(path))).toEqual([]);
 });
 
 test('undo and an open copy go on after the home folder has moved to another path', async () => {

@@ -19,6 +19,7 @@ import type {
 } from '../shared/records/restore.ts';
 import { changedByAgents } from './agents-changes.ts';
 import { changedBeside } from './changed-elsewhere.ts';
+import { inClosedCopies } from './copies-folder.ts';
 import { summed, waysBack } from './files-in-use.ts';
 import { oldNames } from './old-names.ts';
 import { settleOpenDatabases } from './open-files.ts';
@@ -111,8 +112,11 @@ export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> 
   const points = await store.allPoints();
   const running = pointsOfSteps();
   const seen = new Set<string>();
+  const isInClosedCopy = inClosedCopies();
   return points
-    .filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId)
+    .filter(
+      ({ owner_id, folder }) => (!ownerId || !owner_id || owner_id === ownerId) && !isInClosedCopy(folder),
+    )
     .map((point) => {
       const mayBeMinor = point.is_other || seen.has(point.folder);
       if (!point.only) seen.add(point.folder);
