@@ -1,78 +1,76 @@
 /**
- * Gives a restore point the files that it had no room for, and that a later one has as they were. In a large folder, each
- * restore point has the files that the command names: after several tasks, the first point has to bring back all of them.
+ * Gives a restore point of a large folder the files that it had no room for, as soon as agents have changed them: copies
+ * of their earlier versions are kept with later restore points, for example. Without these, the restore would leave them
+ * as they are, and call them lost.
  */
 import { dirname, join } from 'node:path';
 import { link, lstat, mkdir } from '../foundation/exact-names.ts';
 import { errorCode } from '../foundation/file-errors.ts';
-import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { newestRows } from './activity-log.ts';
+import { besideJournal, JOURNALS } from './databases.ts';
 import { pieceOf } from './file-sets.ts';
-import { factsOf, isAfter } from './folder-survey.ts';
+import { factsOf, isAfter, type SurveyedFile } from './folder-survey.ts';
 import { addFiles } from './point-copies.ts';
-import { allPoints, changePoint, readPoint, savedCopy, type Checkpoint } from './point-store.ts';
+import { changePoint, holderOf, readPoint, savedCopy, type Checkpoint } from './point-store.ts';
 import { changesSince } from './step-changes.ts';
 
 export async function completePoint(id: string) {
   const { folder = '', at_ms = 0, excluded = [], only } = (await readPoint(id)) ?? {};
   if (!excluded.length || only) return;
-  const changedAt = await firstChanges(at_ms);
+  const copies = await earlierCopies(at_ms);
   const pieceFor = pieceOf(excluded);
-  // a database without its journals, for example, would be of no use
-  const pieces = new Set(excluded.filter((rel) => changedAt.has(join(folder, rel))).map(pieceFor));
-  const lacking = new Set(excluded.filter((rel) => pieces.has(pieceFor(rel))));
-  const points = (await allPoints()).filter(
-    (point) => point.folder === folder && point.covered && !point.only && point.at_ms > at_ms,
-  );
-  for (const { id: later, at_ms: until } of points.reverse()) {
-    const found = await mapFewAtOnce(3, [...lacking], async (rel) => {
-      const isSame = (changedAt.get(join(folder, rel)) ?? Infinity) > until;
-      const copy = isSame ? await lstat(savedCopy(later, rel)).catch(() => undefined) : undefined;
-      return { rel, copy: copy && !isAfter(copy.mtimeMs, at_ms) ? copy : undefined };
-    });
-    const point = found.some(({ copy }) => copy) ? await readPoint(later) : undefined;
-    const isHeld = new Set(point?.manifest);
-    const incomplete = new Set(
-      found.flatMap(({ rel, copy }) => (copy && isHeld.has(rel) ? [] : pieceFor(rel))),
-    );
-    const added = found.flatMap(({ rel, copy }) =>
-      copy && !incomplete.has(pieceFor(rel)) ? { rel, ...factsOf(copy) } : [],
-    );
-    if (!point || !added.length) continue;
-    for (const { rel } of added) {
-      await mkdir(dirname(savedCopy(id, rel)), { recursive: true });
-      await link(savedCopy(later, rel), savedCopy(id, rel)).catch(unlessThere);
-      lacking.delete(rel);
-    }
-    const rels = added.map(({ rel }) => rel);
-    await changePoint(id, (own) => ({ ...own, ...withFactsOf(rels, own, point) }));
-    await addFiles(id, added);
+  const found = new Map<string, SurveyedFile>();
+  for (const rel of excluded) {
+    const copy = copies.get(join(folder, rel));
+    const facts = copy ? await lstat(copy).catch(() => undefined) : undefined;
+    if (facts && !isAfter(facts.mtimeMs, at_ms)) found.set(rel, { rel, ...factsOf(facts) });
   }
+  if (!found.size) return;
+  // files that are useless without each other come back together or not at all; a database's copy has its journals beside
+  const isLacking = (rel: string) => !found.has(rel) && !besideJournal(rel);
+  const incomplete = new Set(excluded.filter(isLacking).map(pieceFor));
+  const added = [...found.values()].filter(({ rel }) => !incomplete.has(pieceFor(rel)));
+  const holders = new Map<string, string[]>();
+  for (const { rel } of added) {
+    const [copy, place] = [copies.get(join(folder, rel))!, savedCopy(id, rel)];
+    await mkdir(dirname(place), { recursive: true });
+    for (const ending of ['', ...JOURNALS])
+      await link(copy + ending, place + ending).catch((failure: unknown) => {
+        if (!['EEXIST', ...(ending ? ['ENOENT'] : [])].includes(errorCode(failure))) throw failure;
+      });
+    holders.set(holderOf(copy), [...(holders.get(holderOf(copy)) ?? []), rel]);
+  }
+  for (const [holder, rels] of holders) {
+    const other = holder === id ? undefined : await readPoint(holder);
+    if (other) await changePoint(id, (own) => withFactsOf(rels, own, other));
+  }
+  if (added.length) await addFiles(id, added);
 }
 
-function unlessThere(failure: unknown) {
-  if (errorCode(failure) !== 'EEXIST') throw failure;
-}
-
-/** Maps the files that agents have changed since the time `since` to the first such change. */
-async function firstChanges(since: number): Promise<Map<string, number>> {
+/** Maps the files that agents have changed since the time `since` to copies of what they were before. */
+async function earlierCopies(since: number): Promise<Map<string, string>> {
   const rows = await newestRows(Infinity, ({ resolved_path }) => Boolean(resolved_path), since);
   const changes = [
-    ...rows.map(({ at, resolved_path = '' }) => ({ at: Date.parse(at), place: resolved_path })),
+    ...rows.map((row) => ({
+      at: Date.parse(row.at),
+      place: row.resolved_path!,
+      copy: row.backup_path ?? '',
+    })),
     ...(await changesSince(since, () => true)).flatMap(({ at, folder, files }) =>
-      files.map(({ rel }) => ({ at, place: join(folder, rel) })),
+      files.map(({ rel, earlier = '' }) => ({ at, place: join(folder, rel), copy: earlier })),
     ),
   ];
-  return new Map(changes.sort((a, b) => b.at - a.at).map(({ at, place }) => [place, at]));
+  return new Map(changes.sort((a, b) => b.at - a.at).map(({ place, copy }) => [place, copy]));
 }
 
-/** Adds to a point's record what another one's tells of these files: their groups, accounts, access lists and tags. */
-function withFactsOf(rels: string[], own: Checkpoint, other: Checkpoint) {
+/** Takes the groups, accounts, access lists and tags of some files over from the record of another restore point. */
+function withFactsOf(rels: string[], own: Checkpoint, other: Checkpoint): Checkpoint {
   const joined = <Value>(mine: Record<string, Value> = {}, others: Record<string, Value> = {}) => ({
     ...mine,
     ...Object.fromEntries(rels.flatMap((rel) => (Object.hasOwn(others, rel) ? [[rel, others[rel]!]] : []))),
   });
   return {
+    ...own,
     groups: joined(own.groups, other.groups),
     owners: joined(own.owners, other.owners),
     attributes: joined(own.attributes, other.attributes),

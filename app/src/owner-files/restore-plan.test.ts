@@ -291,6 +291,23 @@ test('a restore to the first of several tasks brings back what all have changed,
   expect(readFolder(folder)).toEqual(saved);
 });
 
+test('a new file comes back for which its restore point had no room, if “Changes” has what it was', async () => {
+  const { folder, agentRuns } = await setUp({ list: 'films' });
+  await agentRuns(() => {});
+  const film = { film: 'FILM'.repeat(500) };
+  fillFolder(folder, film);
+  vi.mocked(statfs).mockResolvedValue({ bavail: 10_000, bsize: 1 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  const end = await beforeStep(folder, { ...origin, run_id: 'second' }, { ...request, place: [folder] });
+  fillFolder(folder, { film: 'by Maya' });
+  await end?.();
+  vi.mocked(statfs).mockReset();
+  const [point] = await list();
+  expect(point).toMatchObject({ uncovered: { names: ['film'] } });
+  expect(await restore(point!.id)).toMatchObject({ ok: true, came_back: 1 });
+  expect(readFolder(folder)).toMatchObject(film);
+});
+
 test('films that the owner adds between two commands are saved while the second runs, but none that it has written into', async () => {
   const { at, agentRuns, newest } = await setUp({ list: 'films' });
   await agentRuns(() => fillFolder(at(''), { list: 'by Maya' }));
