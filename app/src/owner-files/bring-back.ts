@@ -3,9 +3,10 @@
  * others are still brought.
  */
 import { dirname, join, sep } from 'node:path';
-import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
+import { chmod, mkdir, rmdir, stat, utimes, writeFile } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { CLOCK_STEP_MS } from '../foundation/file-facts.ts';
+import { sha256 } from '../foundation/file-digest.ts';
 import { keepingDisks } from '../foundation/kept-disks.ts';
 import { isBinaryFile } from '../foundation/text-file.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
@@ -31,10 +32,11 @@ import {
   type Version,
 } from './copy-comparison.ts';
 import { uncoveredPart } from './coverage.ts';
-import { foldJournals, isDatabase } from './databases.ts';
+import { foldJournals, isDatabase, withScratch } from './databases.ts';
 import { discard } from './discard.ts';
 import { isSameTime, survey } from './folder-survey.ts';
 import { sharedAsBefore } from './other-owners.ts';
+import { withOwnPath } from './own-path.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
 import {
   changePlaces,
@@ -75,6 +77,8 @@ interface Bringing {
   point?: string;
   /** The files to be replaced that programs have open: searched once, as that takes longer than writing a file. */
   open?: ReadonlySet<string>;
+  /** Receives the folder's versions of those texts that name the folder where the copy's name the copy. */
+  renamed?: Map<string, string>;
 }
 
 /** The deletion of the old name of a file that was renamed in the copy. */
@@ -148,6 +152,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
     const isHeld = needed.has(rel) || notBrought.has(inFolder) || writers.has(join(folder, rel));
     return { removal, stays: isHeld || fileSet !== undefined };
   }
+  const renamed = new Map<string, string>();
   const removed: string[] = [];
   const comesAs = new Set(wanted.map((change) => change.inCopy));
   const inUse = new Map<string, string[]>();
@@ -173,7 +178,11 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
         }
         await removeEmptied(copy.path, folder, dirname(rel));
         start.delete(rel);
-      } else start.set(rel, await bringOne({ ...bringing, point, open }, change, inCopy, formerOf(change)));
+      } else
+        start.set(
+          rel,
+          await bringOne({ ...bringing, point, open, renamed }, change, inCopy, formerOf(change)),
+        );
       answer.done.push(rel);
     } catch (failure) {
       notBrought.add(inCopy);
@@ -183,7 +192,8 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   }
   const isDone = new Set(answer.done);
   const brought = { ...copy.brought };
-  for (const { rel, start } of wanted) if (isDone.has(rel)) brought[rel] = { at: Date.now(), start };
+  for (const { rel, start } of wanted)
+    if (isDone.has(rel)) brought[rel] = { at: Date.now(), start, inFolder: renamed.get(rel) };
   noteCopy({ ...copy, start: Object.fromEntries(start), brought, bringing: undefined });
   const open_in_copy = await usedInCopy(copy);
   const open_anew = await toOpenAnew(
@@ -301,11 +311,12 @@ async function removeEmptied(copy: string, folder: string, rel: string) {
  * version that the file then has in both places.
  */
 async function bringOne(
-  { whose, run, copy, folder, point, open }: Bringing,
+  bringing: Bringing,
   change: CopyChange,
   inCopy: string,
   former?: Former,
-) {
+): Promise<string> {
+  const { copy, folder } = bringing;
   if (isEmptyFolder(change.rel)) {
     await targetOf(folder, change);
     await makeFoldersLike(copy.path, folder, change.rel);
@@ -325,6 +336,37 @@ async function bringOne(
     for (const path of [source, target]) await foldJournals(path);
     digest = (await versionAt(source)) ?? '';
   }
+  const itself = { source, digest, target, replaces, isOne };
+  const text = isOne || version !== inCopy ? undefined : await withOwnPath(source, copy.path, folder);
+  if (!text) await writeBrought(bringing, change, itself, former);
+  else
+    await withScratch(async (scratch) => {
+      const { atime, mtime, mode } = await stat(source);
+      await writeFile(scratch, text);
+      await chmod(scratch, mode & 0o777);
+      await utimes(scratch, atime, mtime);
+      const own = { ...itself, source: scratch, digest: sha256(text) };
+      await writeBrought(bringing, change, own, former);
+      bringing.renamed?.set(change.rel, own.digest);
+    });
+  return version === inCopy ? digest : inCopy;
+}
+
+interface Source {
+  source: string;
+  digest: string;
+  target: string;
+  replaces: string | undefined;
+  /** Whether it is a database. */
+  isOne: boolean;
+}
+
+async function writeBrought(
+  { whose, run, copy, folder, point, open }: Bringing,
+  change: CopyChange,
+  { source, digest, target, replaces, isOne }: Source,
+  former?: Former,
+) {
   const who = { owner_id: whose.owner, conversation_id: whose.conversation, run_id: run };
   const row = { ...who, agent_id: whose.agent, answer: log.BROUGHT };
   const isNew = change.list === 'bring' && change.inFolder === undefined;
@@ -354,7 +396,6 @@ async function bringOne(
   };
   const write = async () => void (await writeAsOwner(how));
   await (old ? sharedAsBefore(target, write, old) : write());
-  return version === inCopy ? digest : inCopy;
 }
 
 async function isNoNewer(source: string, target: string): Promise<boolean> {

@@ -85,6 +85,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   const isOnDiskAway = repositoryAmong(disksAway({ folder, disks }));
   const isAway = (rel: string) => isFolderAway || Boolean(isOnDiskAway(asPath(rel)));
   const changes: CopyChange[] = [];
+  const brought = new Map(Object.entries(copy.brought ?? {}));
   /** The last common versions of the files that are at their old places neither in the copy nor in the folder. */
   const goneFromBoth: Version[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {
@@ -111,7 +112,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
     const isLink = inCopy !== undefined && [inCopy, inFolder].some((version) => version?.startsWith(LINK));
     const list = isLink
       ? 'other'
-      : inFolder !== start.get(rel)
+      : inFolder !== start.get(rel) && !(inFolder && inFolder === brought.get(rel)?.inFolder)
         ? 'both'
         : inCopy === undefined
           ? 'remove'

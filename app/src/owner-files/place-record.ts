@@ -37,9 +37,10 @@ export interface WorkCopy {
   start: Record<string, string>;
   /**
    * Maps the relative paths of files that were brought to the folder, or deleted there, to the time of that and to the
-   * file's `start` before, if it had one.
+   * file's `start` before, if it had one. `inFolder` is the folder's version of a text that names the folder where the
+   * copy's names the copy.
    */
-  brought?: Record<string, { at: number; start?: string | undefined }>;
+  brought?: Record<string, { at: number; start?: string | undefined; inFolder?: string | undefined }>;
   /** Identifies what is being brought to the folder. Still set after the app was killed meanwhile. */
   bringing?: string | undefined;
   /** What wasn't copied: files that are too large or not readable, and links to places outside the folder. */

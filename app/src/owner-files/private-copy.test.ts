@@ -641,6 +641,29 @@ test('what comes back into a folder that several people share stays shared, and 
   expect(['export', 'export/web'].map((name) => statSync(at(name)).mode & 0o2000)).toEqual([0o2000, 0o2000]);
 });
 
+test('scripts and drawings that name the copy by its full path name the folder once they are brought', async () => {
+  const { folder } = await makePlace({ list: 'old' });
+  const { path } = await openCopy(talk);
+  const namesOf = (place: string) => ({
+    'print.sh': `cd "${place}" && ls ${place.replaceAll(' ', '\\ ')}/img`,
+    'poster.svg': `<image href="file://${encodeURI(place)}/img/öfen.jpg"/>`,
+    'photo.jpg': '\0',
+  });
+  fillFolder(path, { ...namesOf(path), 'photo.jpg': `\0${path}` });
+  chmodSync(join(path, 'print.sh'), 0o755);
+  expect(await bringBack(talk)).toMatchObject({ failed: [] });
+  const own = { ...namesOf(folder), 'photo.jpg': `\0${path}`, list: 'old' };
+  expect(readFolder(folder)).toEqual(own);
+  expect(statSync(join(folder, 'print.sh')).mode & 0o777).toBe(0o755);
+  expect(await copyState(talk)).toMatchObject(nothing);
+  fillFolder(path, { 'print.sh': `${namesOf(path)['print.sh']} # all` });
+  expect(await bringBack(talk)).toMatchObject({ done: ['print.sh'], both: [] });
+  expect(readFolder(folder)).toEqual({ ...own, 'print.sh': `${own['print.sh']} # all` });
+  fillFolder(folder, { 'print.sh': 'mine' });
+  fillFolder(path, { 'print.sh': path });
+  expect(await bringBack(talk)).toMatchObject({ done: [], both: ['print.sh'] });
+});
+
 test('packages and a built website that only the copy has are named: tools have to make them again', async () => {
   const { folder } = await makePlace();
   fillGitFolder(folder, {
