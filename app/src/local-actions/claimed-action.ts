@@ -458,7 +458,7 @@ const stillOpen = (programs: Map<string, string[]>): InUse => ({
 const cutOffFrom = (programs: Map<string, string[]>) => ({
   files: [...programs.keys()].slice(0, MOST_UNSAVED),
   programs: [...new Set([...programs.values()].flat())],
-  note: 'These programs still have the earlier versions of these files open, which the command has changed, deleted, replaced or moved. What they write will be missing, or replaces what the command has written. Restart those that you have started yourself. Ask the owner to close the files in the others without saving, and to open them again. If a folder is named, it is gone, and a server that was started there has to be started anew at the new place.',
+  note: 'These programs still have the earlier versions of these files open, which the command has changed, deleted, replaced or moved. What they write will be missing, or replaces what the command has written. Restart those that you have started yourself. Ask the owner to open the files anew in the others, and to carry over what they have not saved yet. If a folder is named, it is gone, and a server that was started there has to be started anew at the new place.',
 });
 
 async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {

@@ -529,7 +529,7 @@ test.runIf(hasPython && process.platform === 'linux').each([
 );
 
 test.runIf(process.platform === 'linux')(
-  'an agent learns which program has a document open into which its command has written',
+  'an agent learns which program has a document open that its command has changed or moved',
   async () => {
     const { folder, at } = await makePlace({
       wages: '100',
@@ -551,6 +551,10 @@ test.runIf(process.platform === 'linux')(
     expect(await learned('cat wages')).toEqual({});
     expect(await learned('echo 2000 > wages; echo 20 >> books; echo oat >> list')).toEqual({
       [at('wages')]: ['sleep'],
+      [at('books')]: ['sleep'],
+    });
+    expect(await learned('for a in wages books list; do mv $a "2026 $a"; done')).toEqual({
+      [at('2026 wages')]: ['sleep'],
       [at('books')]: ['sleep'],
     });
   },

@@ -373,8 +373,9 @@ export const catchUpIn = (folder: string) =>
  * Finds the files that programs have open although a command of this conversation has just deleted or replaced them,
  * with the programs' names. What these programs write from now on is in none of the present files. Databases that were
  * moved count too: SQLite refuses to write to them or, in WAL mode, goes on writing to the "-wal" file, which has to lie
- * beside the database. So do documents into which the command has written: their programs would save the earlier text
- * over that. So do folders with which, or in which, a program was started: a web server no longer finds its pages there.
+ * beside the database. So do documents that the command has changed or moved: their programs would save the earlier text
+ * over that, or a second document under the old name. And so do folders with which, or in which, a program was started:
+ * a web server no longer finds its pages there.
  */
 export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise<Map<string, string[]>> {
   const places: string[] = [];
@@ -402,9 +403,10 @@ export async function cutOffPrograms({ conversation_id }: ActionOrigin): Promise
   // gives programs their own files back where the command has only put copies in place, as `sed -i` does
   await catchUp(conversation_id);
   const cutOff = await writersOfDeleted(places);
-  for (const { place, programs } of await writersOfMoved(since))
-    if ((await isDatabase(place)) && !((await usesWal(place)) && lookAt(place + NEW_ROWS)))
-      cutOff.set(place, programs);
+  const isCutOff = async (place: string) =>
+    (await isDatabase(place)) && !((await usesWal(place)) && lookAt(place + NEW_ROWS));
+  for (const { place, formerPlace, programs } of await writersOfMoved(since))
+    if (documents.includes(formerPlace) || (await isCutOff(place))) cutOff.set(place, programs);
   return new Map([...changed, ...cutOff]);
 }
 
