@@ -142,9 +142,10 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   /** The versions of files that stay in the copy for now. */
   const notBrought = new Set([...left, ...away, ...listed('other')].map(({ inCopy }) => inCopy));
   for (const version of await onlyInCopy(gone, copy, folder)) notBrought.add(version);
-  const needed = await neededByStaying(left, wanted, bringing);
   const moved = movedAmong(changes);
-  const removals = new Map(gone.map((change) => [moved.get(change), change]));
+  const isGone = new Set(gone);
+  const removals = new Map([...moved].flatMap(([from, to]) => (isGone.has(from) ? [[to, from]] : [])));
+  const needed = await neededByStaying(left, wanted, removals, bringing);
   function formerOf(change: CopyChange): Former | undefined {
     const removal = removals.get(change);
     if (!removal) return undefined;
@@ -232,13 +233,18 @@ async function onlyInCopy(gone: CopyChange[], { path, start }: WorkCopy, folder:
  * The files that must stay as they are in the folder because some of the copy's changes aren't brought. A page in the
  * folder may still show a picture that was deleted in the copy, for example.
  */
-async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], bringing: Bringing) {
+async function neededByStaying(
+  staying: CopyChange[],
+  wanted: CopyChange[],
+  removals: ReadonlyMap<CopyChange, CopyChange>,
+  bringing: Bringing,
+) {
   const { copy, folder } = bringing;
-  const versionsOf = ({ rel, inCopy, inFolder }: CopyChange): Change & { rel: string } => ({
-    rel,
-    does: inCopy === undefined ? 'remove' : inFolder === undefined ? 'recreate' : 'replace',
-    present: join(folder, rel),
-    saved: inCopy === undefined ? '' : join(copy.path, rel),
+  const versionsOf = (change: CopyChange): Change & { rel: string } => ({
+    rel: change.rel,
+    does: change.inCopy === undefined ? 'remove' : change.inFolder === undefined ? 'recreate' : 'replace',
+    present: join(folder, change.rel),
+    saved: change.inCopy === undefined ? '' : sourceOf(change, bringing, removals.get(change)),
   });
   const needed = await neededFiles(wanted.map(versionsOf), staying.map(versionsOf), { folder });
   const deletions = wanted.filter(({ inCopy }) => inCopy === undefined).map(versionsOf);
@@ -252,8 +258,10 @@ async function neededByStaying(staying: CopyChange[], wanted: CopyChange[], brin
     !known.has(inCopy) && (await isBinaryFile(join(copy.path, rel)));
   if (!(await anyOf(staying, mayHoldOthers))) return all;
   const brought = new Set(wanted.map(({ inCopy }) => inCopy));
-  for (const { rel, inCopy, inFolder } of wanted)
-    if (inCopy === undefined && !brought.has(inFolder)) all.add(rel);
+  const moved = new Set(removals.values());
+  for (const change of wanted)
+    if (change.inCopy === undefined && !brought.has(change.inFolder) && !moved.has(change))
+      all.add(change.rel);
   return all;
 }
 
@@ -323,9 +331,7 @@ async function bringOne(
     return inCopy;
   }
   const version = former?.removal.inFolder ?? inCopy;
-  // if a renamed file has changed in the folder, it stays so
-  const source =
-    former && version !== inCopy ? join(folder, former.removal.rel) : join(copy.path, change.rel);
+  const source = sourceOf(change, bringing, former?.removal);
   const isOne = await isDatabase(source);
   // read before `targetOf` compares the version: in the other order, a save between the two would be overwritten
   const replaces = isOne ? undefined : await unlessMissing(versionOfOne(join(folder, change.rel)));
@@ -351,6 +357,13 @@ async function bringOne(
     });
   return version === inCopy ? digest : inCopy;
 }
+
+/**
+ * The path of what the folder gets. If a file was renamed in the copy and has changed in the folder, it stays as it is
+ * there; `removal` is the deletion of its old name.
+ */
+const sourceOf = ({ rel, inCopy }: CopyChange, { copy, folder }: Bringing, removal?: CopyChange) =>
+  removal && removal.inFolder !== inCopy ? join(folder, removal.rel) : join(copy.path, rel);
 
 interface Source {
   source: string;

@@ -528,6 +528,21 @@ test('a photo that the copy has moved waits if the owner has renamed or deleted 
   expect(await copyState(talk)).toMatchObject({ ...nothing, both: ['trip/3.jpg'] });
 });
 
+test('invoices that the copy has filed are moved with the owner’s notes, also if another one waits', async () => {
+  const invoice = (number: number) => `Invoice ${number}\nTotal ${number}00\n`;
+  const { folder, at } = await makePlace({ 'open/1': invoice(1), 'open/2': invoice(2), 'open/3': invoice(3) });
+  const { path } = await openCopy(talk);
+  renameSync(join(path, 'open'), join(path, 'paid'));
+  appendFileSync(at('open/2'), 'Paid by card\n');
+  renameSync(at('open/3'), at('open/3 canceled'));
+  expect(await bringBack(talk)).toMatchObject({ failed: [], both: ['paid/3'] });
+  expect(readFolder(folder)).toEqual({
+    'paid/1': invoice(1),
+    'paid/2': `${invoice(2)}Paid by card\n`,
+    'open/3 canceled': invoice(3),
+  });
+});
+
 test('pages that the copy has numbered anew stay where a page of the owner’s keeps one of them out', async () => {
   const { folder } = await makePlace({ 1: 'cover', 2: 'prices', 3: 'recipes', 4: 'hours' });
   const { path } = await openCopy(talk);
