@@ -136,43 +136,6 @@ test('a restore says before and after that an agent still works in the folder', 
   await running;
 });
 
-test('what agents have left running is named at quitting, at “Read-only”, at a pause and before a restore, and can be stopped', async () => {
-  const { app, folder, points, ask } = await openWork({ 'Inbox/scan.txt': 'scan', 'Filed/': '' });
-  const command = 'while sleep 0.1; do mv Inbox/* Filed; done 2> /dev/null';
-  await ask('run_command', { cwd: folder, command, background: true });
-  // a server that is started like this goes on when the app quits
-  const server = 'python3 -m http.server 0 --bind 127.0.0.1';
-  await ask('run_command', { cwd: folder, command: `nohup ${server} > /dev/null 2>&1 &` });
-  await expect.poll(() => readFolder(folder)).toHaveProperty('Filed/scan.txt');
-  const question = app.page.getByRole('dialog');
-  await app.page.evaluate('document.getElementById("btn-quit").click()');
-  await words(question).toMatch(/will stop if you leave now: while [^,]*$/);
-  await question.getByRole('button', { name: 'Cancel' }).click();
-
-  await app.page.locator('#btn-mode').click();
-  await app.page.locator('#mode-popover [data-mode=read_only]').click();
-  await words(question).toMatch(/Read-only[^]*still running and can change files: while sleep[^]*python3 -m/);
-  await question.getByRole('button', { name: 'Close' }).click();
-
-  await openAgent(app, 'agent-maya');
-  await app.page.locator('#btn-agent-card').click();
-  await app.page.locator('.drawer-agent-actions').getByRole('button', { name: 'Pause' }).click();
-  await words(question).toMatch(/Pause[^]*still running and can change files: while [^,]*$/);
-  await question.getByRole('button', { name: 'Close' }).click();
-  await app.page.locator('.drawer-agent-actions').getByRole('button', { name: 'Activate' }).click();
-
-  await goToPanel(app, 'btn-activity');
-  await points.locator('.restore-button').first().click();
-  await words(question).toMatch(/still running and can change files: while sleep[^]*python3 -m/);
-  await question.getByRole('button', { name: 'Stop' }).click();
-  await words(question).not.toContain('still running');
-  await question.getByRole('checkbox', { name: 'Inbox/scan.txt' }).check();
-  await question.getByRole('button', { name: 'Restore now' }).click();
-  await words(points.first()).toMatch(/Files restored: 1(?![^]*still running)/);
-  expect(await app.qv2.workCommands()).toMatchObject([{ running: false }]);
-  expect(readFolder(folder)).toHaveProperty('Inbox/scan.txt');
-});
-
 test('who wants a moved file to stay at its new place is asked before it is removed there', async () => {
   const { app, folder, points, ask } = await openWork({ 'letter.txt': 'Dear Mr Cohen', 'notes.md': 'notes' });
   const command = 'mkdir archive; mv letter.txt archive; echo wrong > notes.md';
@@ -251,4 +214,42 @@ test("the log is one's own and keeps its filter through a failure, while restore
   renameSync(`${logFile(app)}.aside`, logFile(app));
   await app.page.locator('#workspace .fail-note button').click();
   await words(log).toContain('Ben · take a screenshot');
+});
+
+// the last test here: for some seconds after a command was stopped, the owner's changes in its folder may still count as its own
+test('what agents have left running is named at quitting, at “Read-only”, at a pause and before a restore, and can be stopped', async () => {
+  const { app, folder, points, ask } = await openWork({ 'Inbox/scan.txt': 'scan', 'Filed/': '' });
+  const command = 'while sleep 0.1; do mv Inbox/* Filed; done 2> /dev/null';
+  await ask('run_command', { cwd: folder, command, background: true });
+  // a server that is started like this goes on when the app quits
+  const server = 'python3 -m http.server 0 --bind 127.0.0.1';
+  await ask('run_command', { cwd: folder, command: `nohup ${server} > /dev/null 2>&1 &` });
+  await expect.poll(() => readFolder(folder)).toHaveProperty('Filed/scan.txt');
+  const question = app.page.getByRole('dialog');
+  await app.page.evaluate('document.getElementById("btn-quit").click()');
+  await words(question).toMatch(/will stop if you leave now: while [^,]*$/);
+  await question.getByRole('button', { name: 'Cancel' }).click();
+
+  await app.page.locator('#btn-mode').click();
+  await app.page.locator('#mode-popover [data-mode=read_only]').click();
+  await words(question).toMatch(/Read-only[^]*still running and can change files: while sleep[^]*python3 -m/);
+  await question.getByRole('button', { name: 'Close' }).click();
+
+  await openAgent(app, 'agent-maya');
+  await app.page.locator('#btn-agent-card').click();
+  await app.page.locator('.drawer-agent-actions').getByRole('button', { name: 'Pause' }).click();
+  await words(question).toMatch(/Pause[^]*still running and can change files: while [^,]*$/);
+  await question.getByRole('button', { name: 'Close' }).click();
+  await app.page.locator('.drawer-agent-actions').getByRole('button', { name: 'Activate' }).click();
+
+  await goToPanel(app, 'btn-activity');
+  await points.locator('.restore-button').first().click();
+  await words(question).toMatch(/still running and can change files: while sleep[^]*python3 -m/);
+  await question.getByRole('button', { name: 'Stop' }).click();
+  await words(question).not.toContain('still running');
+  await question.getByRole('checkbox', { name: 'Inbox/scan.txt' }).check();
+  await question.getByRole('button', { name: 'Restore now' }).click();
+  await words(points.first()).toMatch(/Files restored: 1(?![^]*still running)/);
+  expect(await app.qv2.workCommands()).toMatchObject([{ running: false }]);
+  expect(readFolder(folder)).toHaveProperty('Inbox/scan.txt');
 });

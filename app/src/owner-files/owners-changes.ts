@@ -141,9 +141,14 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   const since = point.at_ms;
   await catchUp();
   const isBelow = (path: string) => Boolean(pathBelow(folder, path));
+  /** What agents have done for another account counts like other people's work, which nothing here records. */
+  const isOfOwner = ({ owner_id }: { owner_id?: string }) =>
+    !owner_id || !point.owner_id || owner_id === point.owner_id;
   const steps = await changesSince(
     since,
-    (step) => step.folder === folder || isBelow(step.folder) || Boolean(pathBelow(step.folder, folder)),
+    (step) =>
+      isOfOwner(step) &&
+      (step.folder === folder || isBelow(step.folder) || Boolean(pathBelow(step.folder, folder))),
   );
   const isGone = !isFolder(folder);
   if (isGone || steps.some(({ unseen }) => unseen))
@@ -177,7 +182,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     }
   }
   // a write in the same millisecond came before the restore point, since agents wait until that is taken
-  const isWrite = (row: ActivityRow) => Date.parse(row.at) > since && isBelow(row.resolved_path ?? '');
+  const isWrite = (row: ActivityRow) =>
+    isOfOwner(row) && Date.parse(row.at) > since && isBelow(row.resolved_path ?? '');
   for (const row of await newestRows(Infinity, isWrite)) {
     const { resolved_path = '', sha256_before, sha256_after = '', backup_path } = row;
     const { created_new, removed, answer, is_redo } = row;

@@ -1606,6 +1606,25 @@ test('a renamed project comes back with its packages, and goes again, unless the
   });
 });
 
+test('a restore leaves what agents have done for another account on this computer', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    prices: 'old',
+    letter: 'Dear',
+    offer: 'old',
+  });
+  await agentRuns(() => fillFolder(folder, { prices: 'new' }));
+  const id = await newest();
+  saveConfig({ owner_id: 'tom' });
+  await agentRuns(() => {
+    fillFolder(folder, { offer: 'by Tom’s agent', wages: 'by Tom’s agent' });
+    rmSync(at('letter'));
+  });
+  saveConfig({ owner_id: talk.owner });
+  const plan = await planOf(id);
+  expect(plan.flatMap(({ rel, yours }) => (yours ? [] : rel))).toEqual(['prices']);
+  expect(plan).toHaveLength(4);
+});
+
 test('a setting that the owner gave a repository comes back after an agent has overwritten it', async () => {
   const { folder, agentRuns, planOf, newest } = await setUp({});
   fillGitFolder(folder, { committed: { page: 'old' } });
