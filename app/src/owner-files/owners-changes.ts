@@ -193,6 +193,14 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       .get(resolved_path)
       ?.some(({ was, now, ...step }) => !was.state && now.state && step.at <= at);
     if (created_new && answer === BROUGHT && isNoted) continue;
+    // so is what came back when the owner took an undo back, but without its digest
+    const back = changes
+      .get(resolved_path)
+      ?.findLast((step) => is_redo && step.isBack && step.now.state && step.at <= at);
+    if (back) {
+      back.now = { ...back.now, digest: sha256_after };
+      continue;
+    }
     const was = created_new ? { state: null } : { digest: sha256_before, copy: backup_path };
     const isUndo = answer === 'undo';
     const mode = created_new && !isUndo ? await modeOfNewFiles() : undefined;

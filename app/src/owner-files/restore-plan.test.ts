@@ -36,7 +36,7 @@ import { LARGEST_BACKUP } from './backups.ts';
 import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
 import { changes } from './conversation-changes.ts';
-import { undo } from './undo-change.ts';
+import { takeBackUndo, undo } from './undo-change.ts';
 import { unsavedVersions } from './agents-changes.ts';
 import { openCopy } from './private-copy.ts';
 import { cutRestores, restoreForOwner } from './owners-restore.ts';
@@ -1604,6 +1604,19 @@ test('a renamed project comes back with its packages, and goes again, unless the
     'old/2026/node_modules/react/a.js': 'react',
     'old/2026/src/b.js': 'mine',
   });
+});
+
+test('a line of the owner’s stays after an undo in its file was taken back', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ list: 'a\nb\n', other: 'old' });
+  await agentRuns(() => fillFolder(folder, { other: 'by Maya' }));
+  const id = await newest();
+  await sleep(20);
+  appendFileSync(at('list'), 'mine\n');
+  await agentRuns(() => fillFolder(folder, { list: 'a\nB\nmine\n' }));
+  expect(await planOf(id)).toMatchObject([{ rel: 'list', yours: 'yes' }, { rel: 'other' }]);
+  const undone = await undo(talk, at('list'));
+  await takeBackUndo(talk, undone.ok ? undone.undo_id! : '');
+  expect(await planOf(id)).toMatchObject([{ rel: 'list', yours: 'yes' }, { rel: 'other' }]);
 });
 
 test('a restore leaves what agents have done for another account on this computer', async () => {
