@@ -283,7 +283,12 @@ test('a script can still be run after a command has put a new one in its place',
   chmodSync(at('backup.sh'), 0o755);
   await agentCalls(folder, 'for name in *; do echo new > new; mv new $name; done');
   expect(['backup.sh', 'notes'].map((name) => statSync(at(name)).mode & 0o111)).toEqual([0o111, 0]);
-  expect(await listed()).toEqual(['changed backup.sh', 'changed notes']);
+  // giving the rights back doesn't count as a later change. Programs of other tests may have written meanwhile ("beside")
+  const { files } = await changes(talk);
+  expect(files.map(({ name, others }) => [name, others === 'since'])).toEqual([
+    ['backup.sh', false],
+    ['notes', false],
+  ]);
 });
 
 test.runIf(process.getuid?.() === 0)(
